@@ -1,0 +1,39 @@
+// The threads that a parallel region really got, and the one rule that cuts a range among them.
+#pragma once
+
+#include <omp.h>
+
+#include "base/views.hpp"
+
+struct Team {
+  idx rank, size;
+
+  // Every thread of the region must come here. A team of one may stand inside the host's own region,
+  // whose barrier is none of ours.
+  void barrier() const {
+    if (size > 1) {
+#pragma omp barrier
+    }
+  }
+};
+
+struct Span {
+  idx from, n;  // counted from 0
+};
+
+// Runs body(Team) on up to `threads` threads. The team may be smaller than asked, or one.
+template <class Body>
+void parallel(idx threads, Body&& body) {
+  if (threads <= 1) return body(Team{0, 1});
+#pragma omp parallel num_threads(static_cast<int>(threads))
+  body(Team{omp_get_thread_num(), omp_get_num_threads()});
+}
+
+// This thread's part of 0 .. n-1: whole units dealt evenly, the first threads one more; the last one
+// also takes what does not fill a unit.
+inline Span share(idx n, Team team, idx unit = 1) {
+  const idx units = n / unit, each = units / team.size, more = units % team.size;
+  const idx from = unit * (team.rank * each + min(team.rank, more));
+  const idx own = unit * (each + (team.rank < more));
+  return {from, team.rank == team.size - 1 ? n - from : own};
+}

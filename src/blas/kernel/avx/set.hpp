@@ -1,0 +1,11 @@
+// AVX.
+#pragma once
+
+namespace {
+
+struct Set {
+  static constexpr int lanes = 4;       // doubles in a vector
+  static constexpr bool fused = false;  // a * b + c rounds once
+};
+
+}  // namespace

@@ -1,0 +1,11 @@
+// AVX2 with fused multiply-add.
+#pragma once
+
+namespace {
+
+struct Set {
+  static constexpr int lanes = 4;      // doubles in a vector
+  static constexpr bool fused = true;  // a * b + c rounds once
+};
+
+}  // namespace

@@ -1,0 +1,11 @@
+// SSSE3.
+#pragma once
+
+namespace {
+
+struct Set {
+  static constexpr int lanes = 2;       // doubles in a vector
+  static constexpr bool fused = false;  // a * b + c rounds once
+};
+
+}  // namespace

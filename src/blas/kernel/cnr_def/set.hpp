@@ -1,0 +1,11 @@
+// SSE2, with sums that do not follow the alignment of the data.
+#pragma once
+
+namespace {
+
+struct Set {
+  static constexpr int lanes = 2;       // doubles in a vector
+  static constexpr bool fused = false;  // a * b + c rounds once
+};
+
+}  // namespace

@@ -1,0 +1,61 @@
+// Vectors of W doubles. The width is logical: compiled for a narrower processor they split and give the
+// same bits. a * b + c rounds twice; where a set fuses, madd rounds once.
+#pragma once
+
+#include "base/views.hpp"
+#include "set.hpp"
+
+namespace {
+
+template <int W>
+struct Lanes {
+  typedef double Type __attribute__((vector_size(8 * W)));
+  typedef double Unaligned __attribute__((vector_size(8 * W), aligned(8)));
+};
+template <>
+struct Lanes<1> {
+  using Type = double;
+  using Unaligned = double;
+};
+template <int W>
+using V = typename Lanes<W>::Type;
+
+template <int W>
+INLINE V<W> load(const double* p) {
+  return *reinterpret_cast<const typename Lanes<W>::Unaligned*>(p);
+}
+template <int W>
+INLINE void store(double* p, V<W> v) {
+  *reinterpret_cast<typename Lanes<W>::Unaligned*>(p) = v;
+}
+template <int W>
+INLINE V<W> splat(double x) {
+  if constexpr (W == 1) {
+    return x;
+  } else {
+    V<W> v;
+    for (int i = 0; i < W; ++i) v[i] = x;
+    return v;
+  }
+}
+
+template <bool Fused = Set::fused, class T>
+INLINE T madd(T a, T b, T c) {
+  if constexpr (Fused) return __builtin_elementwise_fma(a, b, c);
+  else return a * b + c;
+}
+
+// The lanes of a vector added by halves: 0 + 2 and 1 + 3 first, then the two.
+template <int W>
+INLINE double fold(V<W> v) {
+  if constexpr (W == 1) {
+    return v;
+  } else {
+    V<W / 2> low, high;
+    __builtin_memcpy(&low, &v, sizeof low);
+    __builtin_memcpy(&high, reinterpret_cast<const char*>(&v) + sizeof low, sizeof high);
+    return fold<W / 2>(low + high);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,21 @@
+// Level 2 of one kernel set; built once for each set, with the set's folder on the include path.
+#include <cmath>
+#include <utility>
+#include <vector>
+#include "blas/kernel/kernels.hpp"
+#include "set.hpp"
+namespace {
+#include "../../../../tests/support/plain.hpp"
+}
+
+namespace {
+using namespace plain;
+void xdtrmv_in_thread(Uplo, Op, Diag, idx, CMat, DVec, idx, const double*) {}
+void xdsyr_in_thread(Uplo, idx, double, CVec, DMat, idx) {}
+void xdsyr2_in_thread(Uplo, idx, double, CVec, CVec, DMat, idx) {}
+}  // namespace
+
+constinit const blas::Level2 blas::SET::level2 {
+#define ENTRY(name, ...) .name = ::name,
+  LEVEL2_KERNELS(ENTRY)
+};

@@ -1,0 +1,20 @@
+// Level 3 of one kernel set but for the matrix product; built once for each set, with the set's folder on
+// the include path.
+#include <cmath>
+#include <utility>
+#include <vector>
+#include "blas/kernel/kernels.hpp"
+#include "set.hpp"
+namespace {
+#include "../../../../tests/support/plain.hpp"
+}
+
+namespace {
+using namespace plain;
+constexpr auto dsyrk_pst = xdsyrk, dsyrk_4k = xdsyrk;
+}  // namespace
+
+constinit const blas::Level3 blas::SET::level3 {
+#define ENTRY(name, ...) .name = ::name,
+  LEVEL3_KERNELS(ENTRY)
+};

@@ -1,0 +1,30 @@
+// The blocked matrix product of one kernel set as the threaded driver sees it: its register tile, its
+// cache blocks, its packing routines and the sizes of the packed areas.
+#pragma once
+
+#include <cstdint>
+
+#include "base/views.hpp"
+
+struct GemmDescriptor {
+  struct Area {
+    void* start;
+    idx panel;  // doubles from one packed panel to the next
+    idx bytes;
+    idx exponent;  // the area begins on a boundary of 2^exponent bytes
+  };
+  // Copies a block of op(A) (rows x depth, times alpha) or op(B) (depth x columns) into panels.
+  using PackA = void (*)(idx rows, idx depth, CMat a, double* packed, idx panel, double alpha);
+  using PackB = void (*)(idx depth, idx columns, CMat b, double* packed, idx panel);
+
+  std::int32_t entry;     // which of the set's kernels
+  std::int32_t versions;  // the loop schemes that xdgemm_par knows, one bit each
+  idx mb, nb, kb;         // cache blocks
+  idx mr, nr, kr;         // register tile and depth unit
+  idx min_m, min_n, min_k;
+  Area a, b, extra;
+  std::int32_t extra_factor;
+  void (*get_blks_size)(idx m, idx n, idx k, GemmDescriptor& desc);
+  PackA pack_a[2];  // op(A) is A; is its transpose
+  PackB pack_b[2];
+};
