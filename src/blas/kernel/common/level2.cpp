@@ -2,6 +2,8 @@
 #include <cmath>
 #include <utility>
 #include <vector>
+#include "blas/kernel/common/gemv.hpp"
+#include "blas/kernel/common/ger.hpp"
 #include "blas/kernel/kernels.hpp"
 #include "set.hpp"
 namespace {

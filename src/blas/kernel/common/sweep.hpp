@@ -1,0 +1,88 @@
+// One pass over the rows that K columns of a matrix share. Columns and vectors are walks (walk.hpp).
+//
+//   add_columns<Chain>(rows, a, t, y)                y(i) += a[0](i) t[0] + ... + a[K-1](i) t[K-1]
+//   sum_columns<Order<...>>(rows, a, x, s, lead)     s[k] += a[k](1) x(1) + ... + a[k](rows) x(rows)
+//   sweep<Chain, Order<...>>(rows, a, t, y, x, s, lead)    both, reading the matrix once
+#pragma once
+
+#include "blas/kernel/common/sum.hpp"
+
+namespace {
+
+// How y(i) takes its products: one after the other, column 0 first, or their sum at once.
+struct Chain {
+  template <class T, int K>
+  INLINE static T add(T y, const T (&a)[K], const T (&t)[K]) {
+    for (int k = 0; k < K; ++k) y = madd(a[k], t[k], y);
+    return y;
+  }
+};
+struct SumFirst {
+  template <class T, int K>
+  INLINE static T add(T y, const T (&a)[K], const T (&t)[K]) {
+    T sum = a[0] * t[0];
+    for (int k = 1; k < K; ++k) sum = madd(a[k], t[k], sum);
+    return y + sum;
+  }
+};
+
+// An order of its own for each column; lanes and blocks are the same in all.
+template <class First, class... More>
+struct Orders {
+  static constexpr int lanes = First::lanes, block = First::block;
+};
+template <int W, int R, int B>
+INLINE constexpr int vectors_of(Order<W, R, B>, int) {
+  return R;
+}
+template <class... O>
+INLINE constexpr int vectors_of(Orders<O...>, int k) {
+  constexpr int vectors[]{O::vectors...};
+  return vectors[k];
+}
+
+template <class Update, int W, int K, class A, class Y>
+INLINE void update_rows(idx i, const A (&a)[K], const double (&t)[K], Y y) {
+  V<W> column[K], factor[K];
+  for (int k = 0; k < K; ++k) column[k] = load<W>(a[k], i), factor[k] = splat<W>(t[k]);
+  store<W>(y, i, Update::add(load<W>(y, i), column, factor));
+}
+
+template <class Update, int K, class A, class Y>
+INLINE void add_columns(idx rows, const A (&a)[K], const double (&t)[K], Y y) {
+  each<Set::lanes>(rows, [&]<int W>(Width<W>, idx i) { update_rows<Update, W>(i, a, t, y); });
+}
+
+// The sums start at s. The first `lead` rows, and all of a pass shorter than lead + a block, go one by one.
+// Sign -1 subtracts the products from the sums; for y the factors change their sign.
+template <class Update, class O, int Sign = 1, int K, class A, class Y, class X>
+INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, double (&s)[K], idx lead = 0) {
+  constexpr int W = O::lanes, B = O::block;
+  const auto step = [&]<int w>(Width<w>, idx i, auto sum) {
+    const V<w> xi = load<w>(x, i);
+    for (int k = 0; k < K; ++k) sum(k) = madd(Sign * load<w>(a[k], i), xi, sum(k));
+    if constexpr (!__is_same(Update, void)) update_rows<Update, w>(i, a, t, y);
+  };
+  const auto one = [&](idx i) { step(Width<1>{}, i, [&](int k) -> double& { return s[k]; }); };
+
+  idx i = 1;
+  if (rows >= lead + B) {
+    for (; i <= lead; ++i) one(i);
+    Partial<W, B / W> part[K];
+    for (int k = 0; k < K; ++k) part[k].start(s[k]);
+    for (; i + B <= rows + 1; i += B)
+#pragma clang loop unroll(full)
+      for (int e = 0; e < B / W; ++e)
+        step(Width<W>{}, i + e * W, [&](int k) -> V<W>& { return part[k].sum[e % vectors_of(O{}, k)]; });
+    for (int k = 0; k < K; ++k) s[k] = part[k].joined(vectors_of(O{}, k));
+  }
+  for (; i <= rows; ++i) one(i);
+}
+
+template <class O, int Sign = 1, int K, class A, class X>
+INLINE void sum_columns(idx rows, const A (&a)[K], X x, double (&s)[K], idx lead = 0) {
+  const double none[K]{};
+  sweep<void, O, Sign>(rows, a, none, x, x, s, lead);
+}
+
+}  // namespace

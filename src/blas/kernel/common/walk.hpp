@@ -1,0 +1,74 @@
+// Vectors as the kernels walk them. A contiguous one is a type of its own, so that its loops carry no
+// increment; a Vec goes by its increment, element by element.
+#pragma once
+
+#include "blas/kernel/common/lanes.hpp"
+
+namespace {
+
+template <class T>
+struct Run {  // upwards in memory
+  T* p;
+  INLINE T& operator()(idx i) const { return p[i - 1]; }
+  INLINE Run from(idx i) const { return {p + (i - 1)}; }
+};
+template <class T>
+struct Back {  // downwards: element 1 has the highest address
+  T* p;
+  INLINE T& operator()(idx i) const { return p[1 - i]; }
+  INLINE Back from(idx i) const { return {p - (i - 1)}; }
+};
+
+template <int W>
+INLINE V<W> reversed(V<W> v) {
+  if constexpr (W == 1) return v;
+  if constexpr (W == 2) return __builtin_shufflevector(v, v, 1, 0);
+  if constexpr (W == 4) return __builtin_shufflevector(v, v, 3, 2, 1, 0);
+  if constexpr (W == 8) return __builtin_shufflevector(v, v, 7, 6, 5, 4, 3, 2, 1, 0);
+}
+
+// Elements i to i + W - 1 in the lanes of a vector.
+template <int W, class T>
+INLINE V<W> load(Run<T> v, idx i) {
+  return load<W>(&v(i));
+}
+template <int W, class T>
+INLINE V<W> load(Back<T> v, idx i) {
+  return reversed<W>(load<W>(&v(i + W - 1)));
+}
+template <int W, class T>
+INLINE V<W> load(Vec<T> v, idx i) {
+  if constexpr (W == 1) {
+    return v(i);
+  } else {
+    V<W> lanes;
+    for (int l = 0; l < W; ++l) lanes[l] = v(i + l);
+    return lanes;
+  }
+}
+template <int W>
+INLINE void store(Run<double> v, idx i, V<W> lanes) {
+  store<W>(&v(i), lanes);
+}
+template <int W>
+INLINE void store(Back<double> v, idx i, V<W> lanes) {
+  store<W>(&v(i + W - 1), reversed<W>(lanes));
+}
+template <int W>
+INLINE void store(DVec v, idx i, V<W> lanes) {
+  if constexpr (W == 1) v(i) = lanes;
+  else
+    for (int l = 0; l < W; ++l) v(i + l) = lanes[l];
+}
+
+// f(Width<w>{}, i) takes the elements i to i + w - 1. Goes through 1 to n in steps of W and ends with
+// smaller ones: for work that does not depend on its neighbours.
+template <int W>
+struct Width {};
+template <int W, class F>
+INLINE void each(idx n, F f, idx i = 1) {
+  for (; i + W <= n + 1; i += W) f(Width<W>{}, i);
+  if constexpr (W > 1) each<W / 2>(n, f, i);
+}
+
+}  // namespace
