@@ -1,0 +1,114 @@
+// Copies of op(A) and op(B) in the order in which the register tile reads them: panels of some lines (rows of
+// op(A), columns of op(B)), and in a panel one group of its lines after the other along the depth.
+#pragma once
+
+#include "blas/kernel/common/lanes.hpp"
+
+namespace {
+
+// A panel of `width` lines in memory, taken while at least `least` lines are left; the tile computes the
+// first `used` of them. Lines that the matrix does not have are zero.
+struct Panel {
+  int width, least = width, used = width;
+};
+
+// The panels that a dimension is cut into, widest first; the last ones take every rest.
+template <Panel... P>
+struct Panels {
+  // f.operator()<Panel>(first line, lines there)
+  template <class F>
+  INLINE static void each(idx lines, F f) {
+    idx from = 0;
+    const auto take = [&]<Panel Q>() {
+      for (; lines - from >= Q.least; from += Q.width)
+        f.template operator()<Q>(from, min(lines - from, Q.width));
+    };
+    (take.template operator()<P>(), ...);
+  }
+};
+
+// A block of lines along the depth: its neighbours in a line or in a step of the depth are next to each
+// other.
+struct Lines {
+  const double* p;
+  idx ld;
+  bool across;  // the lines lie side by side; else each is contiguous
+
+  INLINE Lines from(idx line, idx depth) const {
+    return {across ? p + line + depth * ld : p + depth + line * ld, ld, across};
+  }
+};
+
+template <class T, T... I>
+struct Indices {};
+
+template <int Step, int W, int... L>
+INLINE void exchange(V<W>& a, V<W>& b, Indices<int, L...>) {
+  const V<W> low = __builtin_shufflevector(a, b, (L & Step ? W + L - Step : L)...);
+  b = __builtin_shufflevector(a, b, (L & Step ? W + L : L + Step)...);
+  a = low;
+}
+// W vectors of W lanes, transposed.
+template <int W, int Step = 1>
+INLINE void transpose(V<W>* v) {
+  if constexpr (Step < W) {
+    for (int i = 0; i < W; ++i)
+      if (!(i & Step)) exchange<Step, W>(v[i], v[i + Step], __make_integer_seq<Indices, int, W>{});
+    transpose<W, 2 * Step>(v);
+  }
+}
+
+// Calls f.operator()<L>(first) for the vectors that W lines fill.
+template <int W, int From = 0, class F>
+INLINE void each_vector(F f) {
+  if constexpr (From < W) {
+    constexpr int left = W - From, L = left >= Set::lanes ? Set::lanes : left >= 4 ? 4 : left >= 2 ? 2 : 1;
+    f.template operator()<L>(From);
+    each_vector<W, From + L>(f);
+  }
+}
+
+// W lines of a panel whose groups are `stride` doubles long.
+template <int W, class Scale>
+INLINE void pack_lines(idx depth, Lines a, double* packed, idx stride, Scale scale) {
+  if (a.across) {
+    for (idx l = 0; l < depth; ++l)
+      each_vector<W>(
+          [&]<int L>(int i) { store<L>(packed + l * stride + i, scale(load<L>(a.p + l * a.ld + i))); });
+  } else {
+    each_vector<W>([&]<int L>(int i) {
+      const double* p = a.p + i * a.ld;
+      idx l = 0;
+      for (; l + L <= depth; l += L) {
+        V<L> v[L];
+        for (int q = 0; q < L; ++q) v[q] = load<L>(p + l + q * a.ld);
+        if constexpr (L > 1) transpose<L>(v);
+        for (int q = 0; q < L; ++q) store<L>(packed + (l + q) * stride + i, scale(v[q]));
+      }
+      for (; l < depth; ++l)
+        for (int q = 0; q < L; ++q) packed[l * stride + i + q] = scale(p[l + q * a.ld]);
+    });
+  }
+}
+
+// Packs `lines` of op(A) or op(B). The panel that starts at line i lies at i * packed_depth, so that slices
+// of the lines or of the depth can be packed by different threads.
+template <class P, class Scale>
+INLINE void pack(idx lines, idx depth, Lines a, double* packed, idx packed_depth, Scale scale) {
+  P::each(lines, [&]<Panel Q>(idx from, idx there) {
+    double* panel = packed + from * packed_depth;
+    if (there == Q.width) return pack_lines<Q.width>(depth, a.from(from, 0), panel, Q.width, scale);
+    idx i = 0;
+    const auto part = [&]<int W>() {
+      for (; i + W <= there; i += W) pack_lines<W>(depth, a.from(from + i, 0), panel + i, Q.width, scale);
+    };
+    if constexpr (Q.width > 8) part.template operator()<8>();
+    if constexpr (Q.width > 4) part.template operator()<4>();
+    if constexpr (Q.width > 2) part.template operator()<2>();
+    part.template operator()<1>();
+    for (idx l = 0; l < depth; ++l)
+      for (idx z = there; z < Q.used; ++z) panel[l * Q.width + z] = 0;
+  });
+}
+
+}  // namespace

@@ -1,0 +1,84 @@
+// The register tile of the matrix product: H rows and W columns of C stay in registers while the depth runs.
+#pragma once
+
+#include "blas/kernel/common/lanes.hpp"
+
+namespace {
+
+// The widest vector that H rows fill without a rest.
+template <int H>
+constexpr int tile_lanes = (H & -H) < Set::lanes ? (H & -H) : Set::lanes;
+
+template <int H, int W>
+struct Tile {
+  static constexpr int lanes = tile_lanes<H>, vectors = H / lanes;
+  V<lanes> sum[W][vectors];
+};
+
+// sum += a b' for one step of the depth: H rows side by side, W values of B `column` apart.
+template <bool Fused, int H, int W>
+INLINE void step(Tile<H, W>& t, const double* a, const double* b, idx column) {
+  using T = Tile<H, W>;
+  V<T::lanes> rows[T::vectors];
+#pragma clang loop unroll(full)
+  for (int r = 0; r < T::vectors; ++r) rows[r] = load<T::lanes>(a + r * T::lanes);
+#pragma clang loop unroll(full)
+  for (int j = 0; j < W; ++j) {
+    const V<T::lanes> value = splat<T::lanes>(b[j * column]);
+#pragma clang loop unroll(full)
+    for (int r = 0; r < T::vectors; ++r) {
+      t.sum[j][r] = madd<Fused>(rows[r], value, t.sum[j][r]);
+      // Keeps every sum in its register: without it clang spills one of the twelve of a 12 x 4 tile.
+      asm("" : "+v"(t.sum[j][r]));
+    }
+  }
+}
+
+// t += op(A) op(B) over the depth k, in rising order. A and B may be packed or the caller's own: a step of
+// the depth is `a_step` and `b_step` doubles on, the next column of B `b_column`.
+template <bool Fused = Set::fused, int H, int W>
+INLINE void multiply(Tile<H, W>& t, idx k, const double* a, idx a_step, const double* b, idx b_step,
+                     idx b_column) {
+#pragma clang loop unroll_count(4)
+  for (idx l = 0; l < k; ++l) step<Fused>(t, a + l * a_step, b + l * b_step, b_column);
+}
+
+// The same in two chains that hide the latency of a small tile: even and odd steps are summed apart, joined
+// after the last whole group of four, and the steps left over follow.
+template <bool Fused = Set::fused, int H, int W>
+INLINE void multiply_in_two(Tile<H, W>& t, idx k, const double* a, idx a_step, const double* b, idx b_step,
+                            idx b_column) {
+  Tile<H, W> odd{};
+  const idx whole = round_down(k, 4);
+  for (idx l = 0; l < whole; l += 2) {
+    step<Fused>(t, a + l * a_step, b + l * b_step, b_column);
+    step<Fused>(odd, a + (l + 1) * a_step, b + (l + 1) * b_step, b_column);
+  }
+  for (int j = 0; j < W; ++j)
+    for (int r = 0; r < Tile<H, W>::vectors; ++r) t.sum[j][r] = t.sum[j][r] + odd.sum[j][r];
+  multiply<Fused>(t, k - whole, a + whole * a_step, a_step, b + whole * b_step, b_step, b_column);
+}
+
+// Hands each column segment of the tile to put(address in C, sums). Of a tile that hangs over the edge only
+// the first `rows` and `columns` belong to C: the others are neither read nor written.
+template <int H, int W, class Put>
+INLINE void write(const Tile<H, W>& t, idx rows, idx columns, DMat c, Put put) {
+  using T = Tile<H, W>;
+  if (rows >= H) {
+#pragma clang loop unroll(full)
+    for (int j = 0; j < W; ++j)
+      if (j < columns)
+#pragma clang loop unroll(full)
+        for (int r = 0; r < T::vectors; ++r) {
+          double* p = c.p + r * T::lanes + j * c.ld;
+          store<T::lanes>(p, put(load<T::lanes>(p), t.sum[j][r]));
+        }
+  } else {
+    double all[W][H];
+    __builtin_memcpy(all, t.sum, sizeof all);
+    for (idx j = 0; j < columns; ++j)
+      for (idx i = 0; i < rows; ++i) c.p[i + j * c.ld] = put(c.p[i + j * c.ld], all[j][i]);
+  }
+}
+
+}  // namespace
