@@ -3,6 +3,8 @@
 #include <cmath>
 #include <utility>
 #include <vector>
+#include "blas/kernel/common/sym_product.hpp"
+#include "blas/kernel/common/sym_update.hpp"
 #include "blas/kernel/kernels.hpp"
 #include "set.hpp"
 namespace {
@@ -10,8 +12,8 @@ namespace {
 }
 
 namespace {
-using namespace plain;
-constexpr auto dsyrk_pst = xdsyrk, dsyrk_4k = xdsyrk;
+using plain::xdtrmm;
+using plain::xdtrsm;
 }  // namespace
 
 constinit const blas::Level3 blas::SET::level3 {

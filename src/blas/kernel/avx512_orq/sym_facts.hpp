@@ -1,0 +1,23 @@
+// Symmetric products and updates.
+#pragma once
+
+#include <stdint.h>
+
+#include "base/views.hpp"
+
+namespace {
+
+struct Sym {
+  static constexpr idx block = 256;  // order of the diagonal blocks of a symmetric product
+  // Rank k: diagonal blocks as full squares, instead of ever smaller ones.
+  static constexpr bool squares = false;
+  // The largest orders that stay in 1, 2, 3, 4 and 5 diagonal blocks; what is larger gets 6. For each
+  // level, triangle (upper, lower) and op(A) (A, its transpose).
+  static constexpr idx any = PTRDIFF_MAX;
+  static constexpr idx largest[2][2][2][5] = {
+      {{{0, 0, 0, 0, any}, {0, 0, 0, 0, any}}, {{0, 0, 0, 0, any}, {0, 0, 0, 0, any}}},
+      {{{0, 0, any}, {0, 0, any}}, {{0, 0, any}, {0, 0, any}}}};
+  static constexpr bool fused_fold = false;  // rank 2k: beta C + W rounds once in the diagonal blocks
+};
+
+}  // namespace

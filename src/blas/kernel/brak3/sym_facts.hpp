@@ -1,0 +1,24 @@
+// Symmetric products and updates.
+#pragma once
+
+#include <stdint.h>
+
+#include "base/views.hpp"
+
+namespace {
+
+struct Sym {
+  static constexpr idx block = 256;  // order of the diagonal blocks of a symmetric product
+  // Rank k: diagonal blocks as full squares, instead of ever smaller ones.
+  static constexpr bool squares = false;
+  // The largest orders that stay in 1, 2, 3, 4 and 5 diagonal blocks; what is larger gets 6. For each
+  // level, triangle (upper, lower) and op(A) (A, its transpose).
+  static constexpr idx any = PTRDIFF_MAX;
+  static constexpr idx largest[2][2][2][5] = {{{{100, 399, 600, 2000, any}, {99, 399, 899, 2048, any}},
+                                               {{96, 499, 800, 2048, 4999}, {64, 299, 600, 2000, 3999}}},
+                                              {{{47, 100, 127, 168, 200}, {47, 71, 127, 199, 247}},
+                                               {{55, 128, 128, 247, 247}, {49, 64, 127, 199, 247}}}};
+  static constexpr bool fused_fold = false;  // rank 2k: beta C + W rounds once in the diagonal blocks
+};
+
+}  // namespace
