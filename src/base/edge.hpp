@@ -3,11 +3,13 @@
 //
 //   outside                             inside
 //   letter                              Side, Uplo, Op, Diag; char where the routine checks it itself
-//   INTEGER                             idx; idx& where the routine writes it (64-bit border only)
-//   scalar                              double; const double& where it may stay unread
+//   INTEGER                             idx; idx& where the routine writes it
+//   LOGICAL                             bool
+//   scalar                              double
+//   scalar that may stay unread         const double&, const idx&
 //   vector and increment                Vec
 //   matrix and leading dimension        Mat
-//   anything else                       the pointer itself
+//   array                               Array, or the pointer itself
 #pragma once
 
 #include <array>
@@ -16,6 +18,7 @@
 #include <utility>
 
 #include "base/export.hpp"
+#include "base/letters.hpp"
 #include "base/pointers.hpp"
 #include "base/views.hpp"
 
@@ -31,41 +34,26 @@ inline constexpr int slots<Vec<T>> = 2;
 template <class T>
 inline constexpr int slots<Mat<T>> = 2;
 
-inline char upper(char letter) { return letter >= 'a' && letter <= 'z' ? char(letter - 32) : letter; }
-
-template <class E>
-struct Letters;  // the letters that mean an option, the last one also standing for any other
-template <>
-struct Letters<Side> {
-  static constexpr char valid[] = "LR";
-};
-template <>
-struct Letters<Uplo> {
-  static constexpr char valid[] = "UL";
-};
-template <>
-struct Letters<Op> {
-  static constexpr char valid[] = "NTC";
-};
-template <>
-struct Letters<Diag> {
-  static constexpr char valid[] = "UN";
-};
+// Integers that the C++ function sees in memory, 64 bits wide. A caller with 32-bit ones hands over copies.
+template <class A>
+inline constexpr bool wide = std::is_same_v<A, idx&> || std::is_same_v<A, const idx&> ||
+                             std::is_same_v<A, Array<idx>> || std::is_same_v<A, Array<const idx>>;
 
 template <class A, class Int>
 INLINE A read(void* const* p) {
   if constexpr (std::is_enum_v<A>) {
-    constexpr auto& valid = Letters<A>::valid;
-    return A(upper(*static_cast<const char*>(*p)) == valid[0] ? valid[0] : valid[1]);
+    return as<A>(*static_cast<const char*>(*p));
   } else if constexpr (std::is_same_v<A, idx>) {
     return *static_cast<const Int*>(*p);
+  } else if constexpr (std::is_same_v<A, bool>) {
+    return *static_cast<const Int*>(*p) != 0;
   } else if constexpr (slots<A> == 2) {
     return A{static_cast<decltype(A::p)>(p[0]), *static_cast<const Int*>(p[1])};
+  } else if constexpr (requires { A::p; }) {
+    return A{static_cast<decltype(A::p)>(*p)};
   } else if constexpr (std::is_pointer_v<A>) {
     return static_cast<A>(*p);
   } else {
-    static_assert(!std::is_same_v<A, idx&> || sizeof(Int) == sizeof(idx),
-                  "needs a copy of the public integer");
     return static_cast<A>(*static_cast<std::remove_reference_t<A>*>(*p));
   }
 }
@@ -85,9 +73,7 @@ inline constexpr auto places = [] {
 template <class A, class Int>
 INLINE int wrong(void* const* p, int at, const idx*& rows) {
   if constexpr (std::is_enum_v<A>) {
-    for (char valid : Letters<A>::valid)
-      if (valid != 0 && upper(*static_cast<const char*>(p[at])) == valid) return 0;
-    return at + 1;
+    return is_any(*static_cast<const char*>(p[at]), letters<A>) ? 0 : at + 1;
   } else if constexpr (std::is_same_v<A, idx>) {
     return *static_cast<const Int*>(p[at]) < 0 ? at + 1 : 0;
   } else if constexpr (slots<A> == 2) {
@@ -127,7 +113,14 @@ struct Signature<R (*)(A...)> {
       return position;
     }(std::index_sequence_for<A...>{});
   }
+  // visit<A>(position of its first pointer, from 1) for every parameter.
+  template <class Visit>
+  static constexpr void each(Visit visit) {
+    int i = 0;
+    (visit.template operator()<A>(places<A...>[i++] + 1), ...);
+  }
   static constexpr int pointers = places<A...>[sizeof...(A)];
+  static constexpr int wide_integers = (0 + ... + wide<A>);
 };
 template <class C, class R, class... A>
 struct Signature<R (C::*)(A...) const> : Signature<R (*)(A...)> {};
@@ -139,7 +132,18 @@ using Of = Signature<std::remove_cvref_t<std::decay_t<F>>>;
 // A by-address function over a C++ function, with integers of one width.
 #define BY_ADDRESS(symbol, count, function, Int)                           \
   EXPORT edge::Of<decltype(function)>::Result symbol(PARAMETERS_##count) { \
-    static_assert(edge::Of<decltype(function)>::pointers == count);        \
+    using S = edge::Of<decltype(function)>;                                \
+    static_assert(S::pointers == count);                                   \
+    static_assert(sizeof(Int) == sizeof(idx) || S::wide_integers == 0);    \
     void* const p[]{ARGUMENTS_##count};                                    \
-    return edge::Of<decltype(function)>::call<Int>(function, p);           \
+    return S::call<Int>(function, p);                                      \
   }
+
+// A public routine has three names on systems where a program may ask for any of them.
+#ifdef _WIN32
+#define SPELLINGS(name, NAME)
+#else
+#define SPELLINGS(name, NAME)                           \
+  EXPORT void name() __attribute__((alias(#name "_"))); \
+  EXPORT void NAME() __attribute__((alias(#name "_")));
+#endif

@@ -36,6 +36,27 @@ struct Vec {
   }
 };
 
+// Elements side by side: the pivots, diagonals and work areas of LAPACK.
+template <class T>
+struct Array {
+  T* p;
+
+  INLINE constexpr Array(T* first = nullptr) : p(first) {}
+  INLINE constexpr T& operator()(idx i) const { return p[i - 1]; }
+  INLINE constexpr Array from(idx i) const { return p + (i - 1); }
+  INLINE constexpr operator Vec<T>() const { return {p, 1}; }
+  INLINE constexpr operator Vec<const T>() const
+    requires(!std::is_const_v<T>)
+  {
+    return {p, 1};
+  }
+  INLINE constexpr operator Array<const T>() const
+    requires(!std::is_const_v<T>)
+  {
+    return p;
+  }
+};
+
 // A column-major matrix with its leading dimension.
 template <class T>
 struct Mat {

@@ -4,14 +4,6 @@
 #include "blas/blas.hpp"
 #include "serv/services.hpp"
 
-#ifdef _WIN32
-#define SPELLINGS(name, NAME)
-#else
-#define SPELLINGS(name, NAME)                           \
-  EXPORT void name() __attribute__((alias(#name "_"))); \
-  EXPORT void NAME() __attribute__((alias(#name "_")));
-#endif
-
 #define ENTRY(name, NAME, count, function)           \
   BY_ADDRESS(name##_, count, function, edge::Public) \
   SPELLINGS(name, NAME)
