@@ -1,0 +1,35 @@
+// How a LAPACK routine ends, and how it tells that an argument is wrong.
+#pragma once
+
+#include <initializer_list>
+#include <string_view>
+
+#include "base/views.hpp"
+#include "serv/services.hpp"
+
+namespace lapack {
+
+// What a routine returns as INFO: 0, -i for a wrong argument i, or the positive value that its description
+// gives a meaning.
+struct Info {
+  idx code;
+  constexpr Info(idx code) : code(code) {}
+  constexpr operator idx() const { return code; }
+};
+
+// The progress handler stopped a factorization. No driver may go on with half a factor, so inside the
+// library this is a failure; a host that called the factorization itself gets 0.
+inline constexpr idx stopped = -1025;
+
+struct Test {
+  bool wrong;
+  int position;
+};
+
+using Report = decltype(serv::xerbla);
+
+// Reports the first test that found something wrong and returns minus its position, or 0. The name goes to
+// the error handler as it stands; LAPACK pads its names to six characters.
+Info first_wrong(std::string_view name, std::initializer_list<Test> tests, Report& report = serv::xerbla);
+
+}  // namespace lapack

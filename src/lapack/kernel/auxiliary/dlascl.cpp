@@ -1,0 +1,75 @@
+#include <cmath>
+
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
+
+namespace lapack {
+namespace {
+
+struct Rows {
+  idx first, last;
+};
+
+Rows stored_rows(char type, idx kl, idx ku, idx m, idx n, idx j) {
+  switch (type) {
+    case 'L':
+      return {j, m};
+    case 'U':
+      return {1, min(j, m)};
+    case 'H':
+      return {1, min(j + 1, m)};
+    case 'B':
+      return {1, min(kl + 1, n + 1 - j)};
+    case 'Q':
+      return {max(ku + 2 - j, 1), ku + 1};
+    case 'Z':
+      return {max(kl + ku + 2 - j, kl + 1), min(2 * kl + ku + 1, kl + ku + 1 + m - j)};
+    default:
+      return {1, m};
+  }
+}
+
+}  // namespace
+
+Info dlascl(char type, idx kl, idx ku, double cfrom, double cto, idx m, idx n, DMat a) {
+  type = upper(type);
+  const bool band = is_any(type, "BQZ"), symmetric_band = is_any(type, "BQ");
+  const idx band_rows = type == 'B' ? kl + 1 : type == 'Q' ? ku + 1 : 2 * kl + ku + 1;
+  if (Info bad = first_wrong("DLASCL", {{!is_any(type, "GLUHBQZ"), 1},
+                                        {cfrom == 0 || std::isnan(cfrom), 4},
+                                        {std::isnan(cto), 5},
+                                        {m < 0, 6},
+                                        {n < 0 || (symmetric_band && n != m), 7},
+                                        {!band && a.ld < max(1, m), 9},
+                                        {band && (kl < 0 || kl > max(m - 1, 0)), 2},
+                                        {band && (ku < 0 || ku > max(n - 1, 0)), 3},
+                                        {symmetric_band && kl != ku, 3},
+                                        {band && a.ld < band_rows, 9}}))
+    return bad;
+  if (m == 0 || n == 0) return 0;
+
+  constexpr double small = dlamch('S'), big = 1 / small;
+  for (bool done = false; !done;) {
+    const double smaller_from = cfrom * small, smaller_to = cto / big;
+    const bool from_is_infinite = smaller_from == cfrom, to_is_extreme = smaller_to == cto;
+    double factor = from_is_infinite || !to_is_extreme ? cto / cfrom : cto;
+    done = true;
+    if (!from_is_infinite && !to_is_extreme) {
+      if (std::abs(smaller_from) > std::abs(cto)) {
+        factor = small;
+        cfrom = smaller_from;
+        done = false;
+      } else if (std::abs(smaller_to) > std::abs(cfrom)) {
+        factor = big;
+        cto = smaller_to;
+        done = false;
+      }
+    }
+    for (idx j = 1; j <= n; ++j) {
+      const auto [first, last] = stored_rows(type, kl, ku, m, n, j);
+      for (idx i = first; i <= last; ++i) a(i, j) *= factor;
+    }
+  }
+  return 0;
+}
+
+}  // namespace lapack

@@ -1,0 +1,78 @@
+// How the arguments of a public LAPACK routine travel: a made-up routine with every kind of integer.
+#include <gtest/gtest.h>
+
+#include <array>
+
+#include "lapack/iface/border.hpp"
+
+namespace lapack {
+
+// Doubles what it gets; `read` is looked at only for job 'R'.
+static Info dprobe(char job, idx n, Array<const idx> in, Array<idx> out, Array<idx> inout, Array<idx> work,
+                   idx& found, idx& kept, const idx& read, double& scalar) {
+  if (Info bad = first_wrong("DPROBE", {{!is_any(job, "RNS"), 1}, {n < 0, 2}})) return bad;
+  if (is(job, 'S')) return stopped;
+  found = is(job, 'R') ? read : -7;
+  kept *= 2;
+  scalar = in.p ? 1 : 0;
+  for (idx i = 1; i <= n; ++i) {
+    work(i) = in.p ? in(i) : 0;
+    inout(i) += work(i);
+    if (i != 2) out(i) = 2 * work(i);
+  }
+  return n;
+}
+
+}  // namespace lapack
+
+LAPACK(dprobe, DPROBE, 11, Errors | Progress, IN(3, a[2], !a.is(1, "N")), OUT(4, a[2]), INOUT(5, a[2]),
+       WORK_RETURNS(6, 1, a[2]), INOUT(8, 1), IN(9, 1, a.is(1, "R")))
+
+namespace {
+
+struct Call {
+  using Three = std::array<int, 3>;
+  Three in{10, 20, 30}, out{-1, -1, -1}, inout{1, 2, 3}, work{-4, -4, -4};
+  int found = 99, kept = 21, info = 99;
+  double scalar = 0;
+
+  void operator()(char job, int n, int* read) {
+    dprobe_(&job, &n, in.data(), out.data(), inout.data(), work.data(), &found, &kept, read, &scalar, &info);
+  }
+};
+
+TEST(LapackBorder, CarriesIntegersBothWays) {
+  Call call;
+  int read = -5;
+  call('r', 3, &read);
+  EXPECT_EQ(call.info, 3);
+  EXPECT_EQ(call.found, -5);
+  EXPECT_EQ(call.kept, 42);
+  EXPECT_EQ(call.out, (Call::Three{20, -1, 60}));  // the second was never written
+  EXPECT_EQ(call.inout, (Call::Three{11, 22, 33}));
+  EXPECT_EQ(call.work, (Call::Three{10, -4, -4}));
+}
+
+TEST(LapackBorder, LeavesAloneWhatACallGivesNoMeaning) {
+  Call call;
+  call('N', 3, nullptr);
+  EXPECT_EQ(call.info, 3);
+  EXPECT_EQ(call.scalar, 0);
+  EXPECT_EQ(call.found, -7);
+}
+
+TEST(LapackBorder, AFailedCallKeepsTheArrays) {
+  Call call;
+  call('X', 3, nullptr);
+  EXPECT_EQ(call.info, -1);
+  EXPECT_EQ(call.out, (Call::Three{-1, -1, -1}));
+  EXPECT_EQ(call.inout, (Call::Three{1, 2, 3}));
+}
+
+TEST(LapackBorder, AStopIsAFailureOnlyInside) {
+  Call call;
+  call('S', 3, nullptr);
+  EXPECT_EQ(call.info, 0);
+}
+
+}  // namespace
