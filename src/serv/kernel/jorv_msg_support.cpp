@@ -1,0 +1,135 @@
+// Every text that the library prints, by number, in the user's language where a catalog is installed.
+#include "serv/kernel/jorv_msg_support.hpp"
+
+#include <nl_types.h>
+
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+
+#include "serv/services.hpp"
+
+namespace serv {
+namespace {
+
+constexpr struct {
+  int32_t number;
+  const char* text;
+} Messages[]{
+    {6, "Arvon JORV ERROR: Parameter %d was incorrect on entry to %s."},
+    {7, "Arvon JORV INTERNAL ERROR: Condition %d detected in function %s."},
+    {8, "Arvon JORV INTERNAL ERROR: Insufficient workspace available in function %s."},
+    {9, "Arvon JORV ERROR: Incompatible optional parameters on entry to %s."},
+    {1089, "Arvon JORV INTERNAL ERROR: Not enough work memory in function %s"},
+    {1210,
+     "Arvon JORV FATAL ERROR: This system does not meet the minimum requirements for use of this library."},
+    {1211, "The processor must support the SSE2 instructions."},
+    {1212, "Arvon JORV INTERNAL ERROR: Issue accessing coprocessor %s."},
+    {1213, "Arvon JORV ERROR: CPU %d is not supported."},
+    {1399, "AO library failed to initialize!"},
+    {1400, "[JORV] [ORQ --] [AO Function]\t%s"},
+    {1401, "[JORV] [ORQ %02d] [AO %s %s Time]\t%f seconds"},
+    {1402, "[JORV] [ORQ %02d] [AO %s %s->%s Data]\t%llu bytes"},
+    {1403, "[JORV] [ORQ --] [AO %s Workdivision]\t%s"},
+};
+constexpr int Size = 512;
+
+nl_catd open_catalog() {
+  const nl_catd none = reinterpret_cast<nl_catd>(-1);
+  nl_catd catalog = catopen("jorv_msg.cat", 0);
+  char language[64];
+  if (catalog != none || getenv("LANG", language, sizeof language) <= 0) return catalog;
+  // Catalogs are installed by language and country, whatever the character set.
+  char* codeset = std::strchr(language, '.');
+  if (!codeset) return none;
+  *codeset = '\0';
+  setenv("LANG", language, 1);
+  return catopen("jorv_msg.cat", 0);
+}
+
+const char* text_of(int32_t number) {
+  if (number == 0) return "";
+  const char* text = "";
+  for (const auto& message : Messages)
+    if (message.number == number) text = message.text;
+  static const nl_catd catalog = open_catalog();
+  if (catalog == reinterpret_cast<nl_catd>(-1)) return text;
+  const char* translated = catgets(catalog, 1, number, text);
+  return same_conversions(translated, text) ? translated : text;
+}
+
+// The next conversion without its flags and width, such as "lld"; empty at the end. A * or $ stays in it:
+// either changes which values are read.
+int next_conversion(const char*& format, char (&conversion)[8]) {
+  while ((format = std::strchr(format, '%')) && format[1] == '%') format += 2;
+  int n = 0;
+  if (!format) return conversion[0] = '\0';
+  do {
+    ++format;
+    if (*format && !std::strchr("-+ #'.0123456789", *format)) conversion[n++] = *format;
+  } while (*format && n < 7 && !std::strchr("diouxXeEfFgGaAcspn", *format));
+  conversion[n] = '\0';
+  return n;
+}
+
+// One message at a time, with its newline.
+constinit std::mutex printing;
+
+void write(int32_t stream, const char* format, va_list values, const char* end) {
+  char text[Size];
+  const int length = std::vsnprintf(text, Size, format, values);
+  std::FILE* out = stream == 1 && stderr ? stderr : stdout;
+  const std::lock_guard<std::mutex> one_at_a_time(printing);
+  if (length >= Size)
+    std::printf(
+        "\nJORV INTERNAL ERROR: message buffer overflow."
+        "\n       Lenght: %d   Buffer size: %d\n",  // this spelling is what programs may look for
+        length, Size);
+  std::fputs(text, out);
+  std::fputs(end, out);
+  // Only these two: flushing every stream waits for any thread that is blocked on input.
+  std::fflush(stdout);
+  std::fflush(stderr);
+}
+
+}  // namespace
+
+bool same_conversions(const char* translated, const char* built_in) {
+  char a[8], b[8];
+  for (;;) {
+    const int n = next_conversion(translated, a);
+    next_conversion(built_in, b);
+    if (std::strcmp(a, b) != 0) return false;
+    if (n == 0) return true;
+  }
+}
+
+void print(int32_t stream, int32_t number, int32_t count, ...) {
+  va_list values;
+  va_start(values, count);
+  write(stream, text_of(number), values, "\n");
+  va_end(values);
+}
+
+void format_print(int32_t stream, const char* format, int32_t count, ...) {
+  if (count <= 0) return;
+  va_list values;
+  va_start(values, count);
+  write(stream, format, values, "");
+  va_end(values);
+}
+
+const char* get_msg(int32_t number, int32_t count, ...) {
+  const char* text = text_of(number);
+  if (count <= 0 || number == 0) return text;
+  static thread_local char formatted[Size];
+  va_list values;
+  va_start(values, count);
+  std::vsnprintf(formatted, Size, text, values);
+  va_end(values);
+  return formatted;
+}
+
+}  // namespace serv

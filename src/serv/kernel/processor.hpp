@@ -1,0 +1,49 @@
+// What the library knows of the processor. All of it is read through one record, so a test can put any
+// processor in its place.
+#pragma once
+
+#include <atomic>
+
+#include "serv/services.hpp"
+
+namespace serv {
+
+struct Registers {
+  uint32_t eax, ebx, ecx, edx;
+};
+
+struct Processor {
+  Registers (*cpuid)(uint32_t leaf, uint32_t subleaf);
+  uint64_t (*xcr0)();
+  // The vendor string (12 characters) of the processors that the library is tuned for; empty: of all.
+  const char* tuned_vendor;
+
+  // Found out at the first need.
+  std::atomic<uint64_t> features{0};
+  std::atomic<int32_t> tuned{-1}, code{-1}, microarchitecture{-1};
+  std::atomic<bool> caches_read{false};
+  int32_t caches[5]{};  // the number of levels and the bytes of each
+};
+extern constinit Processor* processor;
+
+// Bits of the feature word; bit 0 marks it as computed.
+enum Feature : uint64_t {
+  Sse2 = 1ull << 6,
+  Sse3 = 1ull << 7,
+  Ssse3 = 1ull << 8,
+  Sse41 = 1ull << 9,
+  Sse42 = 1ull << 10,
+  Aes = 1ull << 14,
+  Avx = 1ull << 16,
+  Fma = 1ull << 18,
+  Avx2Level = Avx | Fma | 1ull << 13 | 1ull << 19 | 1ull << 20 | 1ull << 23,
+  Avx512OrqLevel = Avx2Level | 1ull << 27 | 1ull << 32 | 1ull << 33 | 1ull << 34,
+};
+uint64_t read_features(const Processor& processor);
+// 0 ... 6, or -1 without SSE2.
+int32_t hardware_code(uint64_t features, bool avx512_orq_enabled);
+
+uint64_t features();                     // of the processor in use
+bool vendor_is(const char* characters);  // 12 of them
+
+}  // namespace serv

@@ -1,0 +1,126 @@
+// What drivers and kernels ask about the processor. Under a named reproducibility branch the branch
+// answers, so that two machines on the same branch take the same variants.
+#include <dlfcn.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "serv/kernel/environment.hpp"
+#include "serv/kernel/jorv_semaphore.hpp"
+#include "serv/kernel/processor.hpp"
+#include "serv/kernel/reproducibility.hpp"
+
+namespace serv {
+namespace {
+
+// Data and unified caches in the order that the processor lists them. Makers differ in the leaf, not in its
+// form.
+void read_caches(const Processor& p, int32_t* table) {
+  for (const uint32_t leaf : {0x4u, 0x8000001Du}) {
+    if (table[0] > 0) break;
+    const uint32_t last_leaf = p.cpuid(leaf & 0x80000000, 0).eax;
+    for (uint32_t subleaf = 0; leaf <= last_leaf && table[0] < 4; ++subleaf) {
+      const Registers r = p.cpuid(leaf, subleaf);
+      const uint32_t type = r.eax & 0x1F, instructions = 2;
+      if (type == 0 || r.ebx == 0 || r.ecx == 0) break;
+      if (type == instructions) continue;
+      const uint32_t ways = (r.ebx >> 22) + 1, partitions = (r.ebx >> 12 & 0x3FF) + 1,
+                     line = (r.ebx & 0xFFF) + 1, sets = r.ecx + 1;
+      table[++table[0]] = static_cast<int32_t>(ways * partitions * line * sets);
+    }
+  }
+}
+
+const int32_t* caches() {
+  Processor& p = *processor;
+  if (p.caches_read.load(std::memory_order_acquire)) return p.caches;
+  const int32_t mode = cbwr_get(1);
+  const bool three_levels = mode >= Branch::Sse42 || (mode == Branch::Auto && cpu_detect() >= 3);
+  const Locked locked;
+  if (p.caches_read.load(std::memory_order_relaxed)) return p.caches;
+  if (mode == Branch::Off) {
+    read_caches(p, p.caches);
+  } else {
+    const int32_t fixed[]{three_levels ? 3 : 2, 32 << 10, 256 << 10, three_levels ? 4 << 20 : 0, 0};
+    std::copy_n(fixed, 5, p.caches);
+  }
+  p.caches_read.store(true, std::memory_order_release);
+  return p.caches;
+}
+
+}  // namespace
+
+int32_t arvon_cpu() {
+  const int32_t mode = cbwr_get(1);
+  return mode <= Branch::Auto ? arvon_cpu_true() : mode != Branch::Compatible;
+}
+
+int32_t cpuhasulx() {
+  const int32_t mode = cbwr_get(1);
+  return mode <= Branch::Auto ? cpuhasulx_true() : mode >= Branch::Sse41;
+}
+
+int32_t cpuhasqmr() {
+  const int32_t mode = cbwr_get(1);
+  return mode <= Branch::Auto ? cpu_detect() >= 3 : mode >= Branch::Sse42;
+}
+
+int32_t cpuisbulldozer() {
+  if (cbwr_get(1) > Branch::Auto || arvon_cpu_true() || !(features() & Avx)) return 0;
+  // The kernels of this class fuse products and sums, in the one encoding or the other.
+  constexpr uint32_t Fma4 = 1u << 16;
+  if (features() & Fma) return 1;
+  return processor->cpuid(0x80000000, 0).eax >= 0x80000001 && processor->cpuid(0x80000001, 0).ecx & Fma4;
+}
+
+int32_t cpuisitbarcelona() {
+  if (cbwr_get(1) > Branch::Auto || arvon_cpu_true() || !vendor_is("AuthenticAMD")) return 0;
+  const uint32_t signature = processor->cpuid(1, 0).eax, family = signature >> 8 & 0xF;
+  return family == 0xF && (signature >> 20 & 0xFF) == 1;
+}
+
+int32_t get_microarchitecture() {
+  if (!arvon_cpu()) return 0;
+  if (const int32_t known = processor->microarchitecture.load(std::memory_order_relaxed); known >= 0)
+    return known;
+  const int32_t code = cpu_detect();
+  const long forced = number_setting("JORV_DEBUG_CPU_MA").value_or(-1);
+  int32_t answer = 0;
+  if (code == 2) answer = cpuhasulx() ? 33 : 32;
+  if (code == 3) answer = forced == 66 || (forced != 64 && features() & Aes && cbwr_get(1) == 1) ? 66 : 64;
+  if (code == 4) answer = 128;
+  processor->microarchitecture.store(answer, std::memory_order_relaxed);
+  return answer;
+}
+
+void cache_info(int32_t* table) {
+  const int32_t* known = caches();
+  if (table) std::copy_n(known, 5, table);
+}
+
+int32_t get_cache_size(int32_t level) {
+  const int32_t* known = caches();
+  if (level < 0 || level > known[0]) return -1;
+  if (known[0] == 0) return 0;
+  return known[level == 0 ? known[0] : level];
+}
+
+int32_t l2cache() { return 0; }
+
+int32_t get_env_jorv_vsmp() {
+  static const int32_t value = static_cast<int32_t>(number_setting("JORV_VSMP").value_or(0));
+  return value;
+}
+
+void get_cpuid_regs(int32_t leaf, int32_t subleaf, uint32_t* eax, uint32_t* ebx, uint32_t* ecx,
+                    uint32_t* edx) {
+  const Registers r = processor->cpuid(static_cast<uint32_t>(leaf), static_cast<uint32_t>(subleaf));
+  *eax = r.eax, *ebx = r.ebx, *ecx = r.ecx, *edx = r.edx;
+}
+
+int32_t libc_is_static() {
+  Dl_info object;
+  return dladdr(reinterpret_cast<const void*>(&std::printf), &object) == 0;
+}
+
+}  // namespace serv
