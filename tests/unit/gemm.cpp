@@ -96,4 +96,45 @@ TEST_P(Gemm, IsExactAroundTheBlocks) {
     }
 }
 
+// The product by its descriptor, with operands that several hands packed in slices.
+TEST_P(Gemm, TakesPackedOperands) {
+  if (!gemm.dgemm_api_support()) GTEST_SKIP();
+  for (int version : {0, 2, 4, 8, 16, 32, 64, 128, 256, 7})
+    for (auto [ta, tb] : letters) {
+      GemmDescriptor desc;
+      gemm.dgemm_zero_desc(desc);
+      gemm.dgemm_get_optimal_kernel(desc);
+      const idx m = 5 * desc.mr + 3, n = 3 * desc.nr + 1, k = 77, depth = round_up(k, desc.kr);
+      const idx alpha = 3, a_panel = desc.mr * depth, b_panel = desc.nr * depth;
+      desc.get_blks_size(m, n, k, desc);
+      Matrix a = ta == NoTrans ? Matrix(m, k, 1) : Matrix(k, m, 1);
+      Matrix b = tb == NoTrans ? Matrix(k, n, 2) : Matrix(n, k, 2);
+      Matrix c(m, n, 3), expected = c;
+      const auto block = [](Op op, CMat x, idx i, idx j) {
+        return op == NoTrans ? x.from(i + 1, j + 1) : x.from(j + 1, i + 1);
+      };
+      CMat given_a = a.view(), given_b = b.view();
+      std::vector<double> packed_a(a_panel * 6, nan), packed_b(b_panel * 4, nan);
+      if (version == 8 || version == 16 || version == 64) {
+        const idx cut = 2 * desc.mr;
+        desc.pack_a[ta == Trans](cut, k, a.view(), packed_a.data(), a_panel, alpha);
+        desc.pack_a[ta == Trans](m - cut, k, block(ta, a.view(), cut, 0), packed_a.data() + cut * depth,
+                                 a_panel, alpha);
+        given_a = {packed_a.data(), a_panel};
+      }
+      if (version == 32 || version == 64) {
+        const idx cut = desc.nr;
+        desc.pack_b[tb == Trans](k, cut, b.view(), packed_b.data(), b_panel);
+        desc.pack_b[tb == Trans](k, n - cut, block(tb, b.view(), 0, cut), packed_b.data() + cut * depth,
+                                 b_panel);
+        given_b = {packed_b.data(), b_panel};
+      }
+      const int status =
+          gemm.xdgemm_par(ta, tb, m, n, k, alpha, given_a, given_b, 1, c.view(), version, desc);
+      EXPECT_EQ(status, version == 7);
+      if (version != 7) plain::xdgemm(ta, tb, m, n, k, alpha, a.view(), b.view(), 1, expected.view());
+      ASSERT_TRUE(c == expected) << "version " << version << ' ' << char(ta) << char(tb);
+    }
+}
+
 }  // namespace

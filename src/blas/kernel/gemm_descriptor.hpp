@@ -8,7 +8,6 @@
 
 struct GemmDescriptor {
   struct Area {
-    void* start;
     idx panel;  // doubles from one packed panel to the next
     idx bytes;
     idx exponent;  // the area begins on a boundary of 2^exponent bytes

@@ -7,18 +7,17 @@
 namespace {
 
 struct GemmFacts {
-  using RowPanels = Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>;
-  using ColumnPanels = Panels<Panel{4}, Panel{2}, Panel{1}>;
-  static constexpr idx mr = 8, nr = 4;
-  static constexpr bool two_chains([[maybe_unused]] int h, [[maybe_unused]] int w) {
-    return h <= 4 && w == 1;
-  }
-  static void choose_blocks(idx m, idx, idx, GemmDescriptor& desc) {
-    desc.mb = round_up(min(m, 5000), mr);
-    desc.nb = 256;
-    desc.kb = 256;
+  static constexpr idx mr = 8, nr = 4, kr = 1;
+  using Rows = Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>;
+  using Columns = Panels<Panel{4}, Panel{2}, Panel{1}>;
+  static constexpr bool two_chains(int h, int w) { return h <= 4 && w == 1; }
+  static constexpr int versions = 2 | 8 | 32 | 128;
+  static Blocks blocks(idx, idx n, idx k) {
+    return {5000, round_up(min(n, k < 32 ? 16 : 256), nr), block_depth(k, 256)};
   }
 };
-struct Product : BlockedProduct<GemmFacts>, OwnProduct<BlockedProduct<GemmFacts>>, NoDescriptor {};
+
+using Blocked = BlockedProduct<GemmFacts>;
+struct Product : Blocked, OwnProduct<Blocked> {};
 
 }  // namespace
