@@ -40,6 +40,9 @@ void report_no_memory(const char* name) {
   cdecl_xerbla(name, &code, static_cast<std::int32_t>(std::strlen(name)));
 }
 
-void connect(int) {}
+void connect(int handlers) {
+  if (handlers & Errors) serv::set_xerbla_interface(cdecl_xerbla);
+  if (handlers & Progress) serv::set_progress_interface(cdecl_progress);
+}
 
 }  // namespace lapack::border

@@ -153,9 +153,17 @@ INLINE Result<F, edge::Public> enter(const char* name, F f, const std::array<Int
     return lapack::border::enter<(handlers)>(#NAME, lapack::name, copies, p);                               \
   }                                                                                                         \
   SPELLINGS(name, NAME)                                                                                     \
-  EXPORT lapack::border::Result<decltype(lapack::name), edge::Internal> jorv_lapack_##name(                 \
-      PARAMETERS_##count) {                                                                                 \
-    using enum lapack::border::Handlers;                                                                    \
-    void* const p[]{ARGUMENTS_##count};                                                                     \
-    return lapack::border::call<(handlers), edge::Internal>(lapack::name, p);                               \
+  INTERNAL(name, count, handlers)
+
+// The form with 64-bit integers; a routine without a public name has this alone.
+#ifdef _WIN32
+#define INTERNAL(name, count, handlers)
+#else
+#define INTERNAL(name, count, handlers)                                                     \
+  EXPORT lapack::border::Result<decltype(lapack::name), edge::Internal> jorv_lapack_##name( \
+      PARAMETERS_##count) {                                                                 \
+    using enum lapack::border::Handlers;                                                    \
+    void* const p[]{ARGUMENTS_##count};                                                     \
+    return lapack::border::call<(handlers), edge::Internal>(lapack::name, p);               \
   }
+#endif
