@@ -4,6 +4,10 @@
 #include <vector>
 #include "blas/kernel/common/gemv.hpp"
 #include "blas/kernel/common/ger.hpp"
+#include "blas/kernel/common/rank_update.hpp"
+#include "blas/kernel/common/symmetric.hpp"
+#include "blas/kernel/common/triangular_product.hpp"
+#include "blas/kernel/common/triangular_solve.hpp"
 #include "blas/kernel/kernels.hpp"
 #include "set.hpp"
 namespace {
@@ -12,9 +16,6 @@ namespace {
 
 namespace {
 using namespace plain;
-void xdtrmv_in_thread(Uplo, Op, Diag, idx, CMat, DVec, idx, const double*) {}
-void xdsyr_in_thread(Uplo, idx, double, CVec, DMat, idx) {}
-void xdsyr2_in_thread(Uplo, idx, double, CVec, CVec, DMat, idx) {}
 }  // namespace
 
 constinit const blas::Level2 blas::SET::level2 {

@@ -1,0 +1,84 @@
+// y := alpha A x + beta y with a symmetric A of which one triangle is stored. A column of it counts twice:
+// its elements times x(j) go to the other y, and their sum of products with the other x goes to y(j).
+#pragma once
+
+#include "blas/kernel/common/gemv.hpp"
+#include "blas/kernel/common/triangle.hpp"
+#include "level2_facts.hpp"
+
+namespace {
+
+// Column j with its `rows` beside the diagonal.
+template <class O, class M, class X, class Y>
+INLINE void symmetric_column(double alpha, M a, X x, Y y, idx j, Rows rows, Alignment at) {
+  const double t[]{alpha * x(j)};
+  double s[]{0};
+  y(j) = madd(t[0], a(j, j), y(j));
+  sweep<Chain, O>(rows.count(), {down(a, rows.from, j)}, t, y.from(rows.from), x.from(rows.from), s,
+                  at.lead(&y(rows.from), rows.count()));
+  y(j) = madd(alpha, s[0], y(j));
+}
+
+// Columns j to j + K - 1. `order` tells how the rows beside the group take them, `own` how the upper rows
+// within it do.
+template <class Update, class O, Uplo uplo, int K, class M, class X, class Y>
+INLINE void symmetric_group(idx n, double alpha, M a, X x, Y y, idx j, const int (&order)[K],
+                            const int (&own)[K], Alignment at) {
+  constexpr bool upper = uplo == Upper;
+  const Rows others = beside(uplo, n, {j, j + K - 1});
+  double t[K], s[K]{};
+  for (int k = 0; k < K; ++k) t[k] = alpha * x(j + k);
+#pragma clang loop unroll(full)
+  for (int r = 0; r < K; ++r)
+#pragma clang loop unroll(full)
+    for (int k = 0; k < K; ++k) {
+      const int c = upper ? own[k] : k;
+      if (upper ? c >= r : c <= r) y(j + r) = madd(t[c], a(j + r, j + c), y(j + r));
+      if (upper ? k < r : k > r) s[r] = madd(a(j + k, j + r), x(j + k), s[r]);
+    }
+  Run<const double> column[K];
+  double factor[K], sum[K];
+  for (int k = 0; k < K; ++k)
+    column[k] = down(a, others.from, j + order[k]), factor[k] = t[order[k]], sum[k] = s[order[k]];
+  sweep<Update, O>(others.count(), column, factor, y.from(others.from), x.from(others.from), sum,
+                   at.lead(&y(others.from), others.count()));
+  for (int k = 0; k < K; ++k) y(j + order[k]) = madd(alpha, sum[k], y(j + order[k]));
+}
+
+// Scales y and calls f(x, y) unless nothing is left to do.
+template <class F>
+INLINE void symmetric_frame(idx n, double alpha, CVec x, double beta, DVec y, F f) {
+  if (n < 1) return;
+  x = x.first(n), y = y.first(n);
+  scale(n, beta, y);
+  if (alpha == 0) return;
+  if (x.inc == 1 && y.inc == 1) f(Run<const double>{x.p}, Run<double>{y.p});
+  else f(x, y);
+}
+
+template <Uplo uplo, class X, class Y>
+void symv(idx n, double alpha, CMat a, X x, Y y, Alignment at) {
+  constexpr bool unit = !__is_same(X, CVec), upper = uplo == Upper;
+  idx j = 1;
+  for (; j + 3 <= n; j += 4) {
+    if constexpr (!unit)
+      symmetric_group<Level2Facts::FourRows, Sequential, uplo>(n, alpha, a, x, y, j, {3, 2, 1, 0},
+                                                               {0, 1, 2, 3}, at);
+    else if constexpr (upper)
+      symmetric_group<Level2Facts::FourRows, GroupSum, uplo>(n, alpha, a, x, y, j, {2, 3, 0, 1}, {2, 3, 1, 0},
+                                                             at);
+    else
+      symmetric_group<Level2Facts::FourRows, GroupSum, uplo>(n, alpha, a, x, y, j, {0, 1, 2, 3}, {0, 1, 2, 3},
+                                                             at);
+  }
+  using Column = std::conditional_t<unit, HalfSum, Alternating>;
+  for (; j <= n; ++j) symmetric_column<Column>(alpha, a, x, y, j, beside(uplo, n, {j, j}), at);
+}
+void xdsymv(Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
+  symmetric_frame(n, alpha, x, beta, y, [&](auto x, auto y) {
+    const Alignment at = in_force(Level2Facts::symv);
+    uplo == Upper ? symv<Upper>(n, alpha, a, x, y, at) : symv<Lower>(n, alpha, a, x, y, at);
+  });
+}
+
+}  // namespace

@@ -1,0 +1,107 @@
+// op(A) x = b with a triangular A; x holds b on entry.
+#pragma once
+
+#include "blas/drivers.hpp"
+#include "blas/kernel/common/sweep.hpp"
+#include "blas/kernel/common/triangle.hpp"
+#include "level2_facts.hpp"
+
+namespace {
+
+// A x = b with k diagonals beside the main one. Each x leaves the rows beyond it in the order of solving,
+// whatever the grouping.
+template <class X>
+void solve_columns(Uplo uplo, Diag diag, idx n, idx k, CMat a, X x) {
+  const idx step = uplo == Upper ? -1 : 1;
+  const auto divide = [&](idx j) {
+    if (diag == NonUnit) x(j) /= a(j, j);
+  };
+  idx j = uplo == Upper ? n : 1;
+  for (idx left = n; left > 1; left -= 2, j += 2 * step) {
+    const idx i = j + step, last = i + step * k;
+    divide(j);
+    if (k > 0) x(i) = madd(-x(j), a(i, j), x(i));
+    divide(i);
+    const Rows both = uplo == Upper ? Rows{max(1, j - k), i - 1} : Rows{i + 1, min(n, j + k)};
+    const Run<const double> columns[]{down(a, both.from, j), down(a, both.from, i)};
+    const double t[]{-x(j), -x(i)};
+    add_columns<Chain>(both.count(), columns, t, x.from(both.from));
+    if (k > 0 && last >= 1 && last <= n) x(last) = madd(t[1], a(last, i), x(last));
+  }
+  if (n % 2 == 1) divide(j);
+}
+
+// A' x = b. The first `alone` columns are solved singly, as are all of a strided x, the others in pairs.
+template <class X>
+void solve_rows(Uplo uplo, Diag diag, idx n, idx k, idx alone, CMat a, X x, Alignment at) {
+  constexpr bool strided = !__is_same(X, Run<double>);
+  const bool upper = uplo == Upper;
+  const idx step = upper ? 1 : -1;
+  idx j = upper ? 1 : n, left = n;
+  const auto finish = [&](double value) {
+    x(j) = diag == NonUnit ? value / a(j, j) : value;
+    j += step, --left;
+  };
+  const auto single = [&] {
+    const Rows rows = upper ? Rows{max(1, j - k), j - 1} : Rows{j + 1, min(n, j + k)};
+    double s[]{x(j)};
+    if (strided && !upper) {
+      sum_columns<SingleSum, -1>(rows.count(), {up(a, rows.to, j)}, upwards(x, rows.to), s);
+    } else {
+      const auto column = down(a, rows.from, j);
+      const double* first = strided ? column.p : &x(rows.from);
+      sum_columns<SingleSum, -1>(rows.count(), {column}, x.from(rows.from), s, at.lead(first, rows.count()));
+    }
+    finish(s[0]);
+  };
+  while (left > (strided ? 0 : n - alone)) single();
+  while (left > 1) {
+    const idx i = j + step, last = j - step * k;  // the solved row that only column j reaches
+    const bool more = k > 0 && last >= 1 && last <= n;
+    double s[]{x(j), x(i)};
+    const auto take_last = [&] {
+      if (more) s[0] = madd(-x(last), a(last, j), s[0]);
+    };
+    if (upper) {
+      const Rows both{max(1, i - k), j - 1};
+      const Run<const double> columns[]{down(a, both.from, j), down(a, both.from, i)};
+      sum_columns<PairSums, -1>(both.count(), columns, x.from(both.from), s,
+                                at.lead(columns[1].p, both.count()));
+      take_last();
+    } else {
+      const Rows both{j + 1, min(n, i + k)};
+      take_last();
+      sum_columns<PairSums, -1>(both.count(), {up(a, both.to, j), up(a, both.to, i)}, upwards(x, both.to), s);
+    }
+    finish(s[0]);
+    if (k > 0) s[1] = madd(-x(i - step), a(i - step, i), s[1]);
+    finish(s[1]);
+  }
+  if (left > 0) single();
+}
+
+void solve(Uplo uplo, Op trans, Diag diag, idx n, idx k, idx alone, CMat a, DVec x, Alignment at) {
+  with_walk(x, [&](auto x) {
+    if (trans == NoTrans) solve_columns(uplo, diag, n, k, a, x);
+    else solve_rows(uplo, diag, n, k, alone, a, x, at);
+  });
+}
+
+void xdtrsv(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
+  x = x.first(n);
+  each_block<32>(n, (uplo == Upper) == (trans == NoTrans), [&](Rows block) {
+    const Rows others = beside(uplo, n, block);
+    const idx size = block.count();
+    const auto rectangle = [&] {
+      blas::dgemv(trans, others.count(), size, -1, a.from(others.from, block.from),
+                  section(x, trans == NoTrans ? block : others), 1,
+                  section(x, trans == NoTrans ? others : block));
+    };
+    if (trans == Trans) rectangle();
+    solve(uplo, trans, diag, size, size, 0, a.from(block.from, block.from), x.from(block.from),
+          in_force(Level2Facts::trsv));
+    if (trans == NoTrans) rectangle();
+  });
+}
+
+}  // namespace
