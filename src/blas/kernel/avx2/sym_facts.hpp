@@ -3,7 +3,7 @@
 
 #include <stdint.h>
 
-#include "base/views.hpp"
+#include "blas/kernel/common/sum.hpp"
 
 namespace {
 
@@ -18,6 +18,10 @@ struct Sym {
                                                {{100, 499, 800, 2048, 4999}, {99, 299, 600, 2000, 3999}}},
                                               {{{47, 100, 127, 168, 192}, {47, 71, 127, 192, 247}},
                                                {{55, 128, 128, 247, 247}, {49, 64, 127, 199, 247}}}};
+  // Rank k, diagonal elements, by pairs of products: those with a neighbour, and those alone.
+  using RowPairs = Order<4, 2, 8>;
+  using LonePairs = Order<4, 2, 16>;
+  using LoneRest = Order<4, 1, 4>;
   static constexpr bool fused_fold = true;  // rank 2k: beta C + W rounds once in the diagonal blocks
 };
 

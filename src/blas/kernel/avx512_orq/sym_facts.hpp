@@ -3,7 +3,7 @@
 
 #include <stdint.h>
 
-#include "base/views.hpp"
+#include "blas/kernel/common/sum.hpp"
 
 namespace {
 
@@ -17,6 +17,10 @@ struct Sym {
   static constexpr idx largest[2][2][2][5] = {
       {{{0, 0, 0, 0, any}, {0, 0, 0, 0, any}}, {{0, 0, 0, 0, any}, {0, 0, 0, 0, any}}},
       {{{0, 0, any}, {0, 0, any}}, {{0, 0, any}, {0, 0, any}}}};
+  // Rank k, diagonal elements, by pairs of products: those with a neighbour, and those alone.
+  using RowPairs = Order<8, 1, 8>;
+  using LonePairs = Order<8, 1, 8>;
+  using LoneRest = Order<4, 1, 4>;
   static constexpr bool fused_fold = false;  // rank 2k: beta C + W rounds once in the diagonal blocks
 };
 

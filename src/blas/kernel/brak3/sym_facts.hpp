@@ -3,7 +3,7 @@
 
 #include <stdint.h>
 
-#include "base/views.hpp"
+#include "blas/kernel/common/sum.hpp"
 
 namespace {
 
@@ -18,6 +18,10 @@ struct Sym {
                                                {{96, 499, 800, 2048, 4999}, {64, 299, 600, 2000, 3999}}},
                                               {{{47, 100, 127, 168, 200}, {47, 71, 127, 199, 247}},
                                                {{55, 128, 128, 247, 247}, {49, 64, 127, 199, 247}}}};
+  // Rank k, diagonal elements, by pairs of products: those with a neighbour, and those alone.
+  using RowPairs = Order<2, 1, 2>;
+  using LonePairs = Order<2, 4, 8>;
+  using LoneRest = Order<1, 1, 1>;
   static constexpr bool fused_fold = false;  // rank 2k: beta C + W rounds once in the diagonal blocks
 };
 
