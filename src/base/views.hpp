@@ -76,6 +76,8 @@ struct Mat {
 
 using DVec = Vec<double>;
 using CVec = Vec<const double>;
+using DArray = Array<double>;
+using CArray = Array<const double>;
 using DMat = Mat<double>;
 using CMat = Mat<const double>;
 
