@@ -15,7 +15,8 @@ const void* address(const T& argument) {
 // call(dgetrs_, 'N', n, nrhs, a, lda, ipiv, b, ldb, &info): values, pointers or containers.
 template <class R, class... A>
 R call(R (*routine)(), const A&... arguments) {
-  return reinterpret_cast<R (*)(decltype(address(arguments))...)>(routine)(address(arguments)...);
+  using Routine = R (*)(decltype(address(arguments))...);
+  return reinterpret_cast<Routine>(reinterpret_cast<void (*)()>(routine))(address(arguments)...);
 }
 
 }  // namespace fortran

@@ -105,9 +105,10 @@ using Result =
     std::conditional_t<std::is_same_v<R, Info>, void, std::conditional_t<std::is_same_v<R, idx>, Int, R>>;
 
 // Calls the function and puts INFO behind its other arguments.
-template <int handlers, class Int, class F>
-INLINE Result<F, Int> call(F f, void* const* p) {
+template <int handlers, class Int, class F, std::size_t Count>
+INLINE Result<F, Int> call(F f, void* const (&p)[Count]) {
   using S = edge::Of<F>;
+  static_assert(S::pointers + std::is_same_v<typename S::Result, Info> == Count, "wrong number of arguments");
   if constexpr (std::is_same_v<typename S::Result, Info>) {
     const idx info = S::template call<Int>(f, p);
     *static_cast<Int*>(p[S::pointers]) = static_cast<Int>(handlers & Progress && info == stopped ? 0 : info);
@@ -121,7 +122,6 @@ INLINE Result<F, edge::Public> enter(const char* name, F f, const std::array<Int
                                      void* const (&host)[Count]) {
   using S = edge::Of<F>;
   using R = typename S::Result;
-  static_assert(S::pointers + std::is_same_v<R, Info> == Count);
   connect(handlers);
   if constexpr (N == 0) {
     return call<handlers, edge::Public>(f, host);
@@ -156,14 +156,15 @@ INLINE Result<F, edge::Public> enter(const char* name, F f, const std::array<Int
   INTERNAL(name, count, handlers)
 
 // The form with 64-bit integers; a routine without a public name has this alone.
+#define INTERNAL(name, count, handlers) INTERNAL_AS(jorv_lapack_##name, count, handlers, lapack::name)
+
 #ifdef _WIN32
-#define INTERNAL(name, count, handlers)
+#define INTERNAL_AS(symbol, count, handlers, function)
 #else
-#define INTERNAL(name, count, handlers)                                                     \
-  EXPORT lapack::border::Result<decltype(lapack::name), edge::Internal> jorv_lapack_##name( \
-      PARAMETERS_##count) {                                                                 \
-    using enum lapack::border::Handlers;                                                    \
-    void* const p[]{ARGUMENTS_##count};                                                     \
-    return lapack::border::call<(handlers), edge::Internal>(lapack::name, p);               \
+#define INTERNAL_AS(symbol, count, handlers, function)                                           \
+  EXPORT lapack::border::Result<decltype(function), edge::Internal> symbol(PARAMETERS_##count) { \
+    using enum lapack::border::Handlers;                                                         \
+    void* const p[]{ARGUMENTS_##count};                                                          \
+    return lapack::border::call<(handlers), edge::Internal>(function, p);                        \
   }
 #endif

@@ -1,0 +1,13 @@
+#include "lapack/kernel/norms/norms.hpp"
+#include "lapack/iface/border.hpp"
+
+LAPACK(dlassq, DLASSQ, 5, Errors)
+LAPACK(dlantr, DLANTR, 8, Errors)
+LAPACK(dlantp, DLANTP, 6, Errors)
+LAPACK(dlantb, DLANTB, 8, Errors)
+LAPACK(dlanhs, DLANHS, 5, Errors)
+LAPACK(dlangb, DLANGB, 7, Errors)
+LAPACK(dlansp, DLANSP, 5, Errors)
+LAPACK(dlansb, DLANSB, 7, Errors)
+LAPACK(dlangt, DLANGT, 5, Errors)
+LAPACK(dlanst, DLANST, 4, Errors)

@@ -1,0 +1,29 @@
+// LAPACK kernels made for each processor: tables of functions like those of the BLAS kernel sets, with one
+// unit in lapack_ps/common for each table. A line gives the name, the number of arguments at the by-address
+// border, the result and the C++ parameters.
+#pragma once
+
+#include "base/views.hpp"
+
+#define NORM_KERNELS(K)                                               \
+  K(xdlange, 6, double, char norm, idx m, idx n, CMat a, DArray work) \
+  K(xdlansy, 6, double, char norm, char uplo, idx n, CMat a, DArray work)
+
+namespace lapack::ps {
+
+#define KERNEL_MEMBER(name, slots, result, ...) result (*name)(__VA_ARGS__);
+struct Norms {
+  NORM_KERNELS(KERNEL_MEMBER)
+};
+#undef KERNEL_MEMBER
+
+// In the order of the processor codes. A reproducibility mode keeps the kernels of its code.
+#define LAPACK_KERNEL_SETS(S) S(def) S(tolv) S(brak) S(brak3) S(avx) S(avx2) S(avx512_orq)
+#define KERNEL_SET(set)     \
+  namespace set {           \
+  extern const Norms norms; \
+  }
+LAPACK_KERNEL_SETS(KERNEL_SET)
+#undef KERNEL_SET
+
+}  // namespace lapack::ps
