@@ -62,10 +62,10 @@ const Routine routines[]{
 };
 const blas::Level2 definition = [] {
   blas::Level2 set{};
-#define PLAIN(name) set.name = plain::name;
-  PLAIN(xdsymv)
-  PLAIN(dspmv) PLAIN(dsbmv) PLAIN(xdtrmv) PLAIN(dtpmv) PLAIN(dtbmv) PLAIN(xdtrsv) PLAIN(dtpsv) PLAIN(dtbsv)
-      PLAIN(xdsyr) PLAIN(dspr) PLAIN(xdsyr2) PLAIN(dspr2) PLAIN(dgbmv) return set;
+#define PLAIN(name) set.name = plain::name
+  PLAIN(xdsymv), PLAIN(dspmv), PLAIN(dsbmv), PLAIN(xdtrmv), PLAIN(dtpmv), PLAIN(dtbmv), PLAIN(xdtrsv);
+  PLAIN(dtpsv), PLAIN(dtbsv), PLAIN(xdsyr), PLAIN(dspr), PLAIN(xdsyr2), PLAIN(dspr2), PLAIN(dgbmv);
+  return set;
 }();
 
 // Small integers: every order of summation is exact.
@@ -97,39 +97,108 @@ std::vector<double> matrix(Storage storage, Kind kind, const Problem& p) {
   return v;
 }
 
+bool same(const std::vector<double>& expected, const double* found) {
+  for (std::size_t i = 0; i < expected.size(); ++i)
+    if (std::isnan(expected[i]) ? !std::isnan(found[i]) : found[i] != expected[i]) return false;
+  return true;
+}
+
 TEST_P(Level2, MatchesTheDefinition) {
   Guarded a_memory(200 * 200), x_memory(1000), y_memory(1000);
-  for (const Routine& routine : routines)
-    for (const idx n : {0, 1, 2, 3, 4, 5, 7, 8, 33, 64, 65, 131})
-      for (const idx k : {0, 1, 2, 5, 40, 200}) {
-        if (routine.storage != Band && k > 0) continue;
-        for (const Uplo uplo : {Upper, Lower})
-          for (const Op trans : {NoTrans, Trans})
-            for (const Diag diag : {NonUnit, Unit})
-              for (const auto& [incx, incy] : {std::pair{1, 1}, {-1, 2}, {3, -1}})
-                for (const auto& [alpha, beta] : {std::pair{1., 1.}, {-2., 0.}, {0., 3.}}) {
-                  const bool triangular = routine.kind == Triangular;
-                  if (triangular ? alpha != 1 || incy == 2 : trans == Trans || diag == Unit) continue;
-                  const Problem p{uplo, trans, diag,  n,    k,
-                                  incx, incy,  alpha, beta, (routine.storage == Band ? k : n) + 2};
-                  std::vector<double> a = matrix(routine.storage, routine.kind, p), x = vector(n, incx),
-                                      y = vector(n, incy);
-                  if (routine.prepare) routine.prepare(definition, p, a.data(), x.data(), y.data());
-                  for (const bool at_end : {true, false}) {
-                    double *pa = a_memory.hold(a, at_end), *px = x_memory.hold(x, at_end),
-                           *py = y_memory.hold(y, at_end);
-                    routine.call(GetParam().level2, p, pa, px, py);
-                    std::vector<double> ea = a, ex = x, ey = y;
-                    routine.call(definition, p, ea.data(), ex.data(), ey.data());
-                    const auto same = [](const std::vector<double>& expected, const double* found) {
-                      for (std::size_t i = 0; i < expected.size(); ++i)
-                        if (std::isnan(expected[i]) ? !std::isnan(found[i]) : found[i] != expected[i])
-                          return false;
-                      return true;
-                    };
-                    ASSERT_TRUE(same(ea, pa) && same(ex, px) && same(ey, py)) << routine.name << " " << p;
-                  }
-                }
+  const auto check = [&](const Routine& routine, const Problem& p) {
+    const std::vector<double> a = matrix(routine.storage, routine.kind, p), y = vector(p.n, p.incy);
+    std::vector<double> x = vector(p.n, p.incx);
+    if (routine.prepare) routine.prepare(definition, p, const_cast<double*>(a.data()), x.data(), nullptr);
+    std::vector<double> ea = a, ex = x, ey = y;
+    routine.call(definition, p, ea.data(), ex.data(), ey.data());
+    for (const bool at_end : {true, false}) {
+      double* const pa = a_memory.hold(a, at_end);
+      double* const px = x_memory.hold(x, at_end);
+      double* const py = y_memory.hold(y, at_end);
+      routine.call(GetParam().level2, p, pa, px, py);
+      ASSERT_TRUE(same(ea, pa) && same(ex, px) && same(ey, py)) << routine.name << " " << p;
+    }
+  };
+  for (const idx n : {0, 1, 2, 3, 4, 5, 7, 8, 33, 64, 65, 131})
+    for (const Uplo uplo : {Upper, Lower})
+      for (const auto& [incx, incy] : {std::pair{1, 1}, {-1, 2}, {3, -1}})
+        for (const Routine& routine : routines)
+          for (const idx k :
+               routine.storage == Band ? std::vector<idx>{0, 1, 2, 5, 40, 200} : std::vector<idx>{0}) {
+            const idx ld = (routine.storage == Band ? k : n) + 2;
+            if (routine.kind == Triangular) {
+              for (const Op trans : {NoTrans, Trans})
+                for (const Diag diag : {NonUnit, Unit})
+                  check(routine, {uplo, trans, diag, n, k, incx, 1, 1, 1, ld});
+            } else {
+              for (const auto& [alpha, beta] : {std::pair{1., 1.}, {-2., 0.}, {0., 3.}})
+                check(routine, {uplo, NoTrans, NonUnit, n, k, incx, incy, alpha, beta, ld});
+            }
+          }
+}
+
+TEST_P(Level2, GeneralBandMatchesTheDefinition) {
+  Guarded a_memory(200 * 200), x_memory(1000), y_memory(1000);
+  for (const auto& [m, n] : {std::pair{1, 1}, {5, 3}, {3, 8}, {60, 60}, {40, 90}, {90, 41}})
+    for (const auto& [kl, ku] : {std::pair{0, 0}, {1, 2}, {3, 0}, {0, 4}, {17, 12}, {20, 21}, {100, 90}})
+      for (const Op trans : {NoTrans, Trans})
+        for (const auto& [incx, incy] : {std::pair{1, 1}, {-1, 2}, {3, -1}}) {
+          const idx ld = kl + ku + 2;
+          std::vector<double> a((n - 1) * ld + kl + ku + 1, hole);
+          for (idx j = 1; j <= n; ++j)
+            for (idx i = std::max(1l, j - ku); i <= std::min<idx>(m, j + kl); ++i)
+              a[ku + i - j + (j - 1) * ld] = number();
+          const std::vector<double> x = vector(trans == NoTrans ? n : m, incx);
+          std::vector<double> y = vector(trans == NoTrans ? m : n, incy);
+          double* const py = y_memory.hold(y);
+          GetParam().level2.dgbmv(trans, m, n, kl, ku, 3, {a_memory.hold(a), ld}, {x_memory.hold(x), incx}, 2,
+                                  {py, incy});
+          plain::dgbmv(trans, m, n, kl, ku, 3, {a.data(), ld}, {x.data(), incx}, 2, {y.data(), incy});
+          ASSERT_TRUE(same(y, py)) << m << "x" << n << " kl " << kl << " ku " << ku << " " << char(trans)
+                                   << " incx " << incx << " incy " << incy;
+        }
+}
+
+// Threads share a triangle by its columns, or by the results: together they do what one call does.
+TEST_P(Level2, PiecesMakeTheWhole) {
+  const blas::Level2& set = GetParam().level2;
+  const idx n = 150, cuts[]{0, 0, 72, 136, n};
+  for (const Uplo uplo : {Upper, Lower})
+    for (const idx inc : {1, -2})
+      for (const Op trans : {NoTrans, Trans}) {
+        const Problem p{uplo, trans, NonUnit, n, 0, inc, inc, 3, 0, n};
+        const std::vector<double> a = matrix(Full, Triangular, p), x = vector(n, inc), y = vector(n, inc);
+        std::vector<double> rank1 = a, rank2 = a, product = x, old(n);
+        const auto element = [&](double* v, idx i) { return v + (inc > 0 ? i - 1 : n - i) * std::abs(inc); };
+        for (idx i = 1; i <= n; ++i) old[i - 1] = *element(product.data(), i);
+        for (int t = 0; t < 4; ++t) {
+          const idx s = cuts[t], k = cuts[t + 1] - s, e = s + k;
+          const auto piece = [&](const std::vector<double>& v, idx from, idx to) {
+            return DVec{element(const_cast<double*>(v.data()), inc > 0 ? from : to), inc};
+          };
+          const idx first = uplo == Upper ? 1 : s + 1, last = uplo == Upper ? e : n;
+          const idx extra = uplo == Upper ? s : n - e;
+          const auto corner = [&](std::vector<double>& m) { return DMat{m.data(), n}.from(first, s + 1); };
+          set.xdsyr_in_thread(uplo, k, 3, piece(x, first, last), corner(rank1), extra);
+          set.xdsyr2_in_thread(uplo, k, 3, piece(x, first, last), piece(y, first, last), corner(rank2),
+                               extra);
+
+          const bool rest_last = (uplo == Upper) == (trans == NoTrans);
+          const idx from = rest_last ? s + 1 : 1, length = rest_last ? n - s : e;
+          const CMat strip{
+              const_cast<double*>(a.data()) + (trans == NoTrans ? s + (from - 1) * n : from - 1 + s * n), n};
+          set.xdtrmv_in_thread(uplo, trans, NonUnit, length, strip, piece(product, s + 1, e), k,
+                               &old[from - 1]);
+        }
+        std::vector<double> expected = a;
+        set.xdsyr(uplo, n, 3, {x.data(), inc}, {expected.data(), n});
+        EXPECT_TRUE(same(expected, rank1.data())) << "dsyr " << p;
+        expected = a;
+        set.xdsyr2(uplo, n, 3, {x.data(), inc}, {y.data(), inc}, {expected.data(), n});
+        EXPECT_TRUE(same(expected, rank2.data())) << "dsyr2 " << p;
+        expected = x;
+        set.xdtrmv(uplo, trans, NonUnit, n, {a.data(), n}, {expected.data(), inc});
+        EXPECT_TRUE(same(expected, product.data())) << "dtrmv " << p;
       }
 }
 

@@ -18,6 +18,8 @@ struct Level2Facts {
   static constexpr Alignment tbmv{32};
   static constexpr Alignment gbmv{0};
 
+  // A strided packed solve takes the unknowns of a group in another order than a contiguous one.
+  static constexpr bool tpsv_strided_order = true;
   // How a row takes the products of four columns at once, and an element those of a rank-2 update that its
   // neighbour column shares.
   using FourRows = Chain;

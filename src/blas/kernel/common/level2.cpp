@@ -1,24 +1,13 @@
 // Level 2 of one kernel set; built once for each set, with the set's folder on the include path.
-#include <cmath>
-#include <utility>
-#include <vector>
 #include "blas/kernel/common/gemv.hpp"
+#include "blas/kernel/common/general_band.hpp"
 #include "blas/kernel/common/ger.hpp"
 #include "blas/kernel/common/rank_update.hpp"
 #include "blas/kernel/common/symmetric.hpp"
 #include "blas/kernel/common/triangular_product.hpp"
 #include "blas/kernel/common/triangular_solve.hpp"
 #include "blas/kernel/kernels.hpp"
-#include "set.hpp"
-namespace {
-#include "../../../../tests/support/plain.hpp"
-}
 
-namespace {
-using namespace plain;
-}  // namespace
-
-constinit const blas::Level2 blas::SET::level2 {
+constinit const blas::Level2 blas::SET::level2{
 #define ENTRY(name, ...) .name = ::name,
-  LEVEL2_KERNELS(ENTRY)
-};
+    LEVEL2_KERNELS(ENTRY)};

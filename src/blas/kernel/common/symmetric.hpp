@@ -19,6 +19,9 @@ INLINE void symmetric_column(double alpha, M a, X x, Y y, idx j, Rows rows, Alig
   y(j) = madd(alpha, s[0], y(j));
 }
 
+// Packed pairs: the lone rows of a pass add both products at once, and so does the last row of a lower pair.
+using PackedRows = Split<Chain, SumFirst>;
+
 // Columns j to j + K - 1. `order` tells how the rows beside the group take them, `own` how the upper rows
 // within it do.
 template <class Update, class O, Uplo uplo, int K, class M, class X, class Y>
@@ -29,13 +32,17 @@ INLINE void symmetric_group(idx n, double alpha, M a, X x, Y y, idx j, const int
   double t[K], s[K]{};
   for (int k = 0; k < K; ++k) t[k] = alpha * x(j + k);
 #pragma clang loop unroll(full)
-  for (int r = 0; r < K; ++r)
+  for (int r = 0; r < K; ++r) {
+    constexpr bool sum_first = !upper && __is_same(Update, PackedRows);
+    double now = sum_first ? 0 : y(j + r);
 #pragma clang loop unroll(full)
     for (int k = 0; k < K; ++k) {
       const int c = upper ? own[k] : k;
-      if (upper ? c >= r : c <= r) y(j + r) = madd(t[c], a(j + r, j + c), y(j + r));
+      if (upper ? c >= r : c <= r) now = madd(t[c], a(j + r, j + c), now);
       if (upper ? k < r : k > r) s[r] = madd(a(j + k, j + r), x(j + k), s[r]);
     }
+    y(j + r) = sum_first ? y(j + r) + now : now;
+  }
   Run<const double> column[K];
   double factor[K], sum[K];
   for (int k = 0; k < K; ++k)
@@ -78,6 +85,71 @@ void xdsymv(Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y)
   symmetric_frame(n, alpha, x, beta, y, [&](auto x, auto y) {
     const Alignment at = in_force(Level2Facts::symv);
     uplo == Upper ? symv<Upper>(n, alpha, a, x, y, at) : symv<Lower>(n, alpha, a, x, y, at);
+  });
+}
+
+template <Uplo uplo, class X, class Y>
+void spmv(idx n, double alpha, Packed<const double> a, X x, Y y, Alignment at) {
+  constexpr bool unit = !__is_same(X, CVec), upper = uplo == Upper;
+  idx j = 1;
+  for (; unit && j < n; j += 2)
+    if constexpr (upper)
+      symmetric_group<PackedRows, GroupSum, uplo>(n, alpha, a, x, y, j, {0, 1}, {0, 1}, at);
+    else symmetric_group<PackedRows, GroupSum, uplo>(n, alpha, a, x, y, j, {1, 0}, {0, 1}, at);
+  using Column = std::conditional_t<unit, HalfSum, Alternating>;
+  for (; j <= n; ++j) symmetric_column<Column>(alpha, a, x, y, j, beside(uplo, n, {j, j}), at);
+}
+void dspmv(Uplo uplo, idx n, double alpha, const double* ap, CVec x, double beta, DVec y) {
+  symmetric_frame(n, alpha, x, beta, y, [&](auto x, auto y) {
+    const Alignment at = in_force(Level2Facts::spmv);
+    const Packed<const double> a{ap, n, uplo};
+    uplo == Upper ? spmv<Upper>(n, alpha, a, x, y, at) : spmv<Lower>(n, alpha, a, x, y, at);
+  });
+}
+
+// Columns j and j + 1 of a band. One of them has a row of its own beyond the rows that they share, unless
+// the first row of the matrix clips both. The element between the two goes into the sums; in a clipped pair
+// the second y takes it directly.
+template <class X, class Y>
+INLINE void symmetric_band_pair(bool upper, double alpha, CMat a, X x, Y y, idx j, idx k, Alignment at) {
+  const idx i = j + 1, longer = upper ? j : i, last = upper ? j - k : i + k;
+  const bool clipped = last < 1;
+  const double t[]{alpha * x(j), alpha * x(i)};
+  double s[2]{};
+  y(j) = madd(t[0], a(j, j), y(j));
+  if (k > 0) {
+    const double between = upper ? a(j, i) : a(i, j);
+    s[0] = between * x(i);
+    if (clipped) y(i) = madd(t[0], between, y(i));
+    else s[1] = between * x(j);
+  }
+  y(i) = madd(t[1], a(i, i), y(i));
+  if (k > 0 && !clipped) {
+    y(last) = madd(t[longer - j], a(last, longer), y(last));
+    s[longer - j] = madd(a(last, longer), x(last), s[longer - j]);
+  }
+  const Rows both = upper ? Rows{max(1, i - k), j - 1} : Rows{i + 1, j + k};
+  sweep<Chain, GroupSum>(both.count(), {down(a, both.from, j), down(a, both.from, i)}, t, y.from(both.from),
+                         x.from(both.from), s, at.lead(&y(both.from), both.count()));
+  y(j) = madd(alpha, s[0], y(j));
+  y(i) = madd(alpha, s[1], y(i));
+}
+void dsbmv(Uplo uplo, idx n, idx k, double alpha, CMat a, CVec x, double beta, DVec y) {
+  const bool upper = uplo == Upper;
+  a = band(a, upper ? k : 0);
+  symmetric_frame(n, alpha, x, beta, y, [&]<class X>(X x, auto y) {
+    constexpr bool unit = !__is_same(X, CVec);
+    const Alignment at = in_force(Level2Facts::sbmv);
+    // Pairs do not reach over the column where the clipped ones end or begin; a lower band has none there.
+    const idx cut = upper ? min(n, k) : max(0, n - k);
+    for (idx j = 1; j <= n; ++j) {
+      if (unit && j != cut && j < n && (upper || j < cut)) {
+        symmetric_band_pair(upper, alpha, a, x, y, j++, k, at);
+      } else {
+        const Rows rows = upper ? Rows{max(1, j - k), j - 1} : Rows{j + 1, min(n, j + k)};
+        symmetric_column<std::conditional_t<unit, HalfSum, Alternating>>(alpha, a, x, y, j, rows, at);
+      }
+    }
   });
 }
 

@@ -20,6 +20,25 @@ struct FullTriangle {
     return C::uplo == Upper ? k : 3 - k;
   }
   static constexpr int aligned(Uplo uplo) { return uplo == Upper ? 0 : 3; }
+  static constexpr bool strided_singly = true;
+};
+// The packed triangle has orders of its own, most of them by ascending column.
+struct PackedTriangle {
+  using Update = SumFirst;
+  template <class C>
+  static constexpr int start(C, Diag diag, bool contiguous, int r, int k) {
+    if (C::uplo == Lower) return C::trans == NoTrans ? k : r + k;
+    if (C::trans == NoTrans) return contiguous && r == 0 ? (k + 1) % 4 : r + k;
+    if (diag == NonUnit) return contiguous ? (k + 1) % (r + 1) : k;
+    if (contiguous) return k == 0 ? r : k == r ? 0 : k;
+    return k == 0 ? 0 : k == 1 ? r : k - 1;
+  }
+  template <class C>
+  static constexpr int column(C, int k) {
+    return k;
+  }
+  static constexpr int aligned(Uplo) { return 3; }
+  static constexpr bool strided_singly = false;
 };
 
 // One group of K columns from column j on. All products take the x of before.
@@ -49,18 +68,22 @@ INLINE void multiply_group(C c, Diag diag, idx n, M a, X x, idx j, Alignment at)
   } else {
     for (int k = 0; k < K; ++k) column[k] = down(a, others.from, j + k);
     const double* first = column[K == 1 ? 0 : How::aligned(C::uplo)].p;
-    sum_columns<GroupSum>(others.count(), column, beyond, now, at.lead(first, others.count()));
+    sum_columns<std::conditional_t<K == 1, SingleSum, GroupSum>>(others.count(), column, beyond, now,
+                                                                 at.lead(first, others.count()));
   }
   for (int r = 0; r < K; ++r) x(j + r) = now[r];
 }
 
-void multiply_block(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
+// All groups of a triangle. Where a strided x takes part in the sums of full columns, these go singly.
+template <class How, class M>
+void multiply(Uplo uplo, Op trans, Diag diag, idx n, M a, DVec x, bool singles_first, Alignment at) {
   const bool upwards = (uplo == Upper) != (trans == NoTrans);
-  const Alignment at = in_force(Level2Facts::trmv);
-  with_case(uplo, trans, [&](auto c) {
-    with_walk(x, [&](auto x) {
-      in_fours(n, upwards, trans == NoTrans,
-               [&]<int K>(Width<K>, idx j) { multiply_group<FullTriangle, K>(c, diag, n, a, x, j, at); });
+  with_case(uplo, trans, [&]<class C>(C c) {
+    with_walk(x, [&]<class X>(X x) {
+      const auto group = [&]<int K>(Width<K>, idx j) { multiply_group<How, K>(c, diag, n, a, x, j, at); };
+      if constexpr (C::trans == Trans && How::strided_singly && !__is_same(X, Run<double>))
+        for (idx j = 1; j <= n; ++j) group(Width<1>{}, upwards ? n + 1 - j : j);
+      else in_fours(n, upwards, singles_first, group);
     });
   });
 }
@@ -71,7 +94,8 @@ void multiply_in_blocks(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x, C
     const Rows others = beside(uplo, n, block);
     const CMat rectangle = a.from(others.from, block.from);
     const auto own = [&] {
-      multiply_block(uplo, trans, diag, block.count(), a.from(block.from, block.from), x.from(block.from));
+      multiply<FullTriangle>(uplo, trans, diag, block.count(), a.from(block.from, block.from),
+                             x.from(block.from), trans == NoTrans, in_force(Level2Facts::trmv));
     };
     if (trans == Trans) own();
     xdgemv(trans, others.count(), block.count(), 1, rectangle,
@@ -95,6 +119,75 @@ void xdtrmv_in_thread(Uplo uplo, Op trans, Diag diag, idx len, CMat a, DVec x, i
   multiply_in_blocks(uplo, trans, diag, k, from(triangle), x.first(k), {w + triangle - 1});
   xdgemv(trans, trans == NoTrans ? k : rest, trans == NoTrans ? rest : k, 1, from(rectangle),
          {w + rectangle - 1}, 1, x);
+}
+
+void dtpmv(Uplo uplo, Op trans, Diag diag, idx n, const double* ap, DVec x) {
+  multiply<PackedTriangle>(uplo, trans, diag, n, Packed<const double>{ap, n, uplo}, x.first(n), false,
+                           in_force(Level2Facts::tpmv));
+}
+
+// x := A x for a band. Contiguous columns go in pairs, of which the rows beside them take the left one first.
+template <class X>
+void multiply_band_columns(Uplo uplo, Diag diag, idx n, idx k, CMat a, X x) {
+  const bool upper = uplo == Upper;
+  const idx step = upper ? 1 : -1;
+  const auto scale = [&](idx j) {
+    if (diag == NonUnit) x(j) *= a(j, j);
+  };
+  idx j = upper ? 1 : n, left = n;
+  const auto single = [&] {
+    const Rows rows = upper ? Rows{max(1, j - k), j - 1} : Rows{j + 1, min(n, j + k)};
+    add_columns<Chain>(rows.count(), {down(a, rows.from, j)}, {x(j)}, x.from(rows.from));
+    scale(j);
+    j += step, --left;
+  };
+  const idx alone = !__is_same(X, Run<double>) ? n : upper ? 0 : min(n, k);
+  while (left > n - alone) single();
+  for (; left > 1; j += 2 * step, left -= 2) {
+    const idx i = j + step, last = j - step * k, first = min(i, j);
+    const double t[]{x(first), x(first + 1)}, other = x(i), own = x(j);
+    const Rows both = upper ? Rows{max(1, i - k), j - 1} : Rows{j + 1, i + k};
+    add_columns<Chain>(both.count(), {down(a, both.from, first), down(a, both.from, first + 1)}, t,
+                       x.from(both.from));
+    scale(j), scale(i);
+    if (k == 0) continue;
+    if (last >= 1 && last <= n) x(last) = madd(own, a(last, j), x(last));
+    x(j) = madd(other, a(j, i), x(j));
+  }
+  if (left > 0) single();
+}
+// x := A' x for a band. The two sums of a pair run over the old x, each from its own first row.
+template <class X>
+void multiply_band_rows(Uplo uplo, Diag diag, idx n, idx k, CMat a, X x, Alignment at) {
+  constexpr bool strided = !__is_same(X, Run<double>);
+  const bool upper = uplo == Upper;
+  const idx step = upper ? -1 : 1;
+  const auto start = [&](idx j) { return diag == NonUnit ? x(j) * a(j, j) : x(j); };
+  idx j = upper ? n : 1, left = n;
+  for (idx full = strided ? 0 : n - k; full > 1; full -= 2, left -= 2, j += 2 * step) {
+    const idx i = j + step, from_j = upper ? j - k : j + 1, from_i = upper ? i - k : i + 1;
+    const idx lead = Alignment{at.bytes == 0 ? 0 : 64}.lead(&x(from_i), k);
+    const double now = ordered_sum<HalfSum>(k, down(a, from_j, j), x.from(from_j), start(j), lead);
+    x(i) = ordered_sum<Order<L, 1, 4 * L>>(k, down(a, from_i, i), x.from(from_i), start(i), lead);
+    x(j) = now;
+  }
+  for (; left > 0; --left, j += step) {
+    const Rows rows = upper ? Rows{max(1, j - k), j - 1} : Rows{j + 1, min(n, j + k)};
+    if (strided && upper) {
+      x(j) = ordered_sum<SingleSum>(rows.count(), up(a, rows.to, j), upwards(x, rows.to), start(j));
+    } else {
+      const auto column = down(a, rows.from, j);
+      x(j) = ordered_sum<SingleSum>(rows.count(), column, x.from(rows.from), start(j),
+                                    at.lead(column.p, rows.count()));
+    }
+  }
+}
+void dtbmv(Uplo uplo, Op trans, Diag diag, idx n, idx k, CMat a, DVec x) {
+  a = band(a, uplo == Upper ? k : 0);
+  with_walk(x.first(n), [&](auto x) {
+    if (trans == NoTrans) multiply_band_columns(uplo, diag, n, k, a, x);
+    else multiply_band_rows(uplo, diag, n, k, a, x, in_force(Level2Facts::tbmv));
+  });
 }
 
 }  // namespace

@@ -104,4 +104,62 @@ void xdtrsv(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
   });
 }
 
+void dtbsv(Uplo uplo, Op trans, Diag diag, idx n, idx k, CMat a, DVec x) {
+  solve(uplo, trans, diag, n, k, min(n, k), band(a, uplo == Upper ? k : 0), x.first(n),
+        in_force(Level2Facts::tbsv));
+}
+
+// Which of a group's solved unknowns a packed system takes as the k-th out of unknown r.
+template <class C>
+constexpr int solved_term(C, bool contiguous, int r, int k) {
+  if (C::uplo == Upper && C::trans == Trans) return k;
+  if (C::uplo == Upper && !contiguous && Level2Facts::tpsv_strided_order)
+    return r == 0 && k < 2 ? 2 - k : r + 1 + k;
+  return (C::uplo == Upper) == (C::trans == NoTrans) ? 3 - k : r - 1 - k;
+}
+
+// K unknowns of a packed system, from j on.
+template <int K, class C, class X>
+INLINE void solve_packed_group(C c, Diag diag, idx n, Packed<const double> a, X x, idx j, Alignment at) {
+  constexpr bool upper = C::uplo == Upper, plain = C::trans == NoTrans;
+  const Rows others = beside(C::uplo, n, {j, j + K - 1});
+  Run<const double> column[K];
+  double value[K];
+  for (int k = 0; k < K; ++k) column[k] = down(a, others.from, j + k), value[k] = x(j + k);
+  if constexpr (!plain && upper) {
+    sum_columns<GroupSum, -1>(others.count(), column, x.from(1), value,
+                              at.lead(column[K - 1].p, others.count()));
+  } else if constexpr (!plain) {
+    Back<const double> last[K];
+    for (int k = 0; k < K; ++k) last[k] = up(a, n, j + k);
+    sum_columns<GroupSum, -1>(others.count(), last, upwards(x, n), value);
+  }
+#pragma clang loop unroll(full)
+  for (int step = 0; step < K; ++step) {
+    const int r = upper == plain ? K - 1 - step : step;
+#pragma clang loop unroll(full)
+    for (int k = 0; k < step; ++k) {
+      const int s = solved_term(c, __is_same(X, Run<double>), r, k);
+      value[r] = madd(-value[s], plain ? a(j + r, j + s) : a(j + s, j + r), value[r]);
+    }
+    if (diag == NonUnit) value[r] /= a(j + r, j + r);
+    x(j + r) = value[r];
+  }
+  if constexpr (plain) {
+    for (double& v : value) v = -v;
+    add_columns<Chain>(others.count(), column, value, x.from(others.from));
+  }
+}
+void dtpsv(Uplo uplo, Op trans, Diag diag, idx n, const double* ap, DVec x) {
+  const bool upwards = (uplo == Upper) == (trans == NoTrans);
+  const Packed<const double> a{ap, n, uplo};
+  const Alignment at = in_force(Level2Facts::tpsv);
+  with_case(uplo, trans, [&](auto c) {
+    with_walk(x.first(n), [&](auto x) {
+      in_fours(n, upwards, trans == Trans,
+               [&]<int K>(Width<K>, idx j) { solve_packed_group<K>(c, diag, n, a, x, j, at); });
+    });
+  });
+}
+
 }  // namespace
