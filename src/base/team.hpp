@@ -37,3 +37,17 @@ inline Span share(idx n, Team team, idx unit = 1) {
   const idx own = unit * (each + (team.rank < more));
   return {from, team.rank == team.size - 1 ? n - from : own};
 }
+
+// This thread's parts of the columns 0 .. n-1 of a triangle: one of the first half and its mirror image of
+// the second, so that whoever has short columns gets long ones too.
+struct Halves {
+  Span parts[2];
+  const Span* begin() const { return parts; }
+  const Span* end() const { return parts + 2; }
+};
+inline Halves mirrored(idx n, Team team, idx unit = 1) {
+  const idx half = n / 2;
+  const Span first = share(half, team, unit);
+  const Span second = share(n - half, {team.size - 1 - team.rank, team.size}, unit);
+  return {{first, {half + second.from, second.n}}};
+}
