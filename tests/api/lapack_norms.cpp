@@ -11,7 +11,9 @@
 
 extern "C" {
 void dlassq_();
-double dlantr_(), dlantp_(), dlantb_(), dlanhs_(), dlangb_(), dlansp_(), dlansb_(), dlangt_(), dlanst_();
+void jorv_serv_set_num_threads(int);
+double dlange_(), dlansy_(), dlantr_(), dlantp_(), dlantb_(), dlanhs_(), dlangb_(), dlansp_(), dlansb_(),
+    dlangt_(), dlanst_();
 }
 
 namespace {
@@ -130,6 +132,29 @@ TEST(Norms, SeeTheMatrixBehindItsStorage) {
     array[last] = nan;
     for (const char norm : {'M', '1', 'I', 'F'})
       EXPECT_TRUE(std::isnan(scheme.norm(norm, array, work))) << scheme.name << ' ' << norm;
+  }
+}
+
+// Large enough for threads; the last column holds entries of another size than the rest.
+TEST(Norms, AreTheSameOnAnyNumberOfThreads) {
+  constexpr int m = 150, n = 201, ld = 210;
+  std::mt19937 random(2);
+  std::uniform_real_distribution<double> entry(-1, 1);
+  for (const double last_column : {1.0, 1e160, 1e-160, double(INFINITY), nan}) {
+    std::vector<double> a(ld * n), work(ld);
+    for (int j = 0; j < n; ++j)
+      for (int i = 0; i < ld; ++i) a[i + j * ld] = j + 1 < n ? entry(random) : i == 3 ? last_column : 0;
+    for (const char norm : {'M', '1', 'I', 'F', 'X'})
+      for (const char uplo : {'G', 'U', 'L'}) {
+        const auto on = [&](int threads) {
+          jorv_serv_set_num_threads(threads);
+          return uplo == 'G' ? call(dlange_, norm, m, n, a, ld, work)
+                             : call(dlansy_, norm, uplo, n, a, ld, work);
+        };
+        const double one = on(1), four = on(4);
+        if (std::isfinite(one)) EXPECT_NEAR(four / (one + (one == 0)), one != 0, 1e-14) << norm << uplo;
+        else EXPECT_EQ(std::isnan(four), std::isnan(one)) << norm << uplo;
+      }
   }
 }
 

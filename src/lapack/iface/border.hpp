@@ -99,10 +99,10 @@ inline constexpr idx no_memory = -1023;
 enum Handlers : int { None = 0, Errors = 1, Progress = 2 };
 void connect(int handlers);
 
-// What the outer form of F returns: INFO is an argument there.
+// What the outer form of F returns: INFO is an argument there, a truth value an INTEGER.
 template <class F, class Int, class R = typename edge::Of<F>::Result>
 using Result =
-    std::conditional_t<std::is_same_v<R, Info>, void, std::conditional_t<std::is_same_v<R, idx>, Int, R>>;
+    std::conditional_t<std::is_same_v<R, Info>, void, std::conditional_t<std::is_integral_v<R>, Int, R>>;
 
 // Calls the function and puts INFO behind its other arguments.
 template <int handlers, class Int, class F, std::size_t Count>

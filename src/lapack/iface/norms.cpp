@@ -2,6 +2,8 @@
 #include "lapack/iface/border.hpp"
 
 LAPACK(dlassq, DLASSQ, 5, Errors)
+LAPACK(dlange, DLANGE, 6, Errors)
+LAPACK(dlansy, DLANSY, 6, Errors)
 LAPACK(dlantr, DLANTR, 8, Errors)
 LAPACK(dlantp, DLANTP, 6, Errors)
 LAPACK(dlantb, DLANTB, 8, Errors)

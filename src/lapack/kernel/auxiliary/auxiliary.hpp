@@ -6,6 +6,25 @@
 
 namespace lapack {
 
+// The sum rounded to a double.
+inline double dlamc3(double a, double b) { return a + b; }
+void dlabad(double& small, double& large);
+bool disnan(double x);
+bool dlaisnan(double x, double y);  // whether the two differ
+// Euclidean lengths, without overflow on the way.
+double dlapy2(double x, double y);
+double dlapy3(double x, double y, double z);
+// p + iq := (a + ib) / (c + id)
+void dladiv(double a, double b, double c, double d, double& p, double& q);
+
+// The part of a matrix that uplo names: U and L its upper and lower trapezoid, any other letter all of it.
+// dlaset gives the entries off the diagonal the value alpha, those on it beta.
+void dlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a);
+void dlacpy(char uplo, idx m, idx n, CMat a, DMat b);
+// Copies in single precision; 1 when an entry does not fit.
+Info dlag2s(idx m, idx n, CMat a, Mat<float> sa);
+Info dlat2s(char uplo, idx n, CMat a, Mat<float> sa);
+
 // A := cto / cfrom * A on the entries that the storage type holds, without overflow on the way.
 Info dlascl(char type, idx kl, idx ku, double cfrom, double cto, idx m, idx n, DMat a);
 

@@ -10,6 +10,8 @@ namespace lapack {
 void dlassq(idx n, CVec x, double& scale, double& sum);
 
 // `work` holds a number for each row. Only row sums, and column sums of symmetric matrices, use it.
+double dlange(char norm, idx m, idx n, CMat a, DArray work);
+double dlansy(char norm, char uplo, idx n, CMat a, DArray work);
 double dlantr(char norm, char uplo, char diag, idx m, idx n, CMat a, DArray work);
 double dlantp(char norm, char uplo, char diag, idx n, CArray ap, DArray work);
 double dlantb(char norm, char uplo, char diag, idx n, idx k, CMat ab, DArray work);

@@ -1,0 +1,75 @@
+// Fills, copies and conversions. Large ones are shared among threads by columns.
+#include "base/team.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
+#include "lapack/kernel/tuning/tuning.hpp"
+
+namespace lapack {
+namespace {
+
+constexpr idx worth_threads = 10000;  // more entries than these
+
+// each(first row, last row, column) for the columns of the part that uplo names, without the diagonal or
+// with it.
+template <class F>
+void columns(idx threads, char uplo, idx m, idx n, bool diagonal, F each) {
+  const bool upper = is(uplo, 'U'), lower = is(uplo, 'L');
+  const idx used = lower ? min(m, n) : n;
+  parallel(threads, [&](Team team) {
+    for (const Span part : mirrored(used, team))
+      for (idx j = part.from + 1; j <= part.from + part.n; ++j)
+        each(lower ? j + !diagonal : 1, upper ? min(m, j - !diagonal) : m, j);
+  });
+}
+
+}  // namespace
+
+void dlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a) {
+  if (m <= 0 || n <= 0) return;
+  idx threads = 1;
+  if (m * n > worth_threads && serv::cpu_detect() != 0) {
+    threads = serv::get_max_threads();
+    if (n < ilaenv(Crossover, "DLASET", uplo, m, n, threads)) threads = 1;
+  }
+  columns(threads, uplo, m, n, false, [&](idx first, idx last, idx j) {
+    for (idx i = first; i <= last; ++i) a(i, j) = alpha;
+  });
+  if (!is_any(uplo, "UL") && alpha == beta) return;
+  for (idx i = 1; i <= min(m, n); ++i) a(i, i) = beta;
+}
+
+void dlacpy(char uplo, idx m, idx n, CMat a, DMat b) {
+  if (m <= 0 || n <= 0) return;
+  const bool apart = b.p >= a.p + a.ld * n || a.p >= b.p + b.ld * n;
+  const idx threads = m * n > worth_threads && apart ? serv::get_max_threads() : 1;
+  columns(threads, uplo, m, n, true, [&](idx first, idx last, idx j) {
+    for (idx i = first; i <= last; ++i) b(i, j) = a(i, j);
+  });
+}
+
+namespace {
+
+bool convert(idx first, idx last, CMat a, Mat<float> sa, idx j) {
+  constexpr double largest = slamch('O');
+  for (idx i = first; i <= last; ++i) {
+    if (a(i, j) < -largest || a(i, j) > largest) return false;
+    sa(i, j) = static_cast<float>(a(i, j));
+  }
+  return true;
+}
+
+}  // namespace
+
+Info dlag2s(idx m, idx n, CMat a, Mat<float> sa) {
+  for (idx j = 1; j <= n; ++j)
+    if (!convert(1, m, a, sa, j)) return 1;
+  return 0;
+}
+
+Info dlat2s(char uplo, idx n, CMat a, Mat<float> sa) {
+  const bool upper = is(uplo, 'U');
+  for (idx j = 1; j <= n; ++j)
+    if (!convert(upper ? 1 : j, upper ? j : n, a, sa, j)) return 1;
+  return 0;
+}
+
+}  // namespace lapack

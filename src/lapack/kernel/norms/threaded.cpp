@@ -1,0 +1,130 @@
+// Norms of large matrices: every thread takes the norm of some columns or rows.
+#include <cmath>
+
+#include "base/scratch.hpp"
+#include "base/team.hpp"
+#include "lapack/kernel/norms/fold.hpp"
+#include "lapack/kernel/norms/norms.hpp"
+#include "lapack_ps/ps.hpp"
+
+namespace lapack {
+namespace {
+
+constexpr idx worth_threads = 128;  // columns
+
+// The largest of what the threads find; part(team, largest) is one thread's search.
+template <class Part>
+double largest_of(idx threads, Part part) {
+  Largest all;
+  parallel(threads, [&](Team team) {
+    Largest own;
+    part(team, own);
+#pragma omp critical(jorv_lapack_norm)
+    all.take(own.value);
+  });
+  return all.value;
+}
+
+struct Squares {
+  double scale = 0, sum = 1;  // scale^2 * sum
+
+  void add(const Squares& other) {
+    if (other.scale == 0) {  // only zeros, or a NaN among them
+      if (std::isnan(other.sum)) sum = other.sum;
+      return;
+    }
+    const double larger = max(scale, other.scale);
+    const auto square = [&](double s) { return s == larger ? 1 : (s / larger) * (s / larger); };
+    sum = sum * square(scale) + other.sum * square(other.scale);
+    scale = larger;
+  }
+  double root() const { return scale * std::sqrt(sum); }
+};
+
+// The parts are joined in the order of the threads, so a team of the same size gets the same result.
+template <class Part>
+bool sum_squares(idx threads, Squares& total, Part part) {
+  const Scratch<Squares> parts(threads);
+  if (!parts) return false;
+  for (idx t = 0; t < threads; ++t) parts.get()[t] = {};
+  parallel(threads, [&](Team team) { part(team, parts.get()[team.rank]); });
+  for (idx t = 0; t < threads; ++t) total.add(parts.get()[t]);
+  return true;
+}
+
+}  // namespace
+
+double dlange(char norm, idx m, idx n, CMat a, DArray work) {
+  const idx threads = m == 0 || n < worth_threads ? 1 : serv::get_max_threads();
+  if (threads <= 1) return ps::xdlange(norm, m, n, a, work);
+  if (is_any(norm, "MO1"))
+    return largest_of(threads, [&](Team team, Largest& largest) {
+      const Span own = share(n, team);
+      largest.take(ps::xdlange(norm, m, own.n, a.from(1, own.from + 1), work));
+    });
+  if (is(norm, 'I'))
+    return largest_of(threads, [&](Team team, Largest& largest) {
+      const Span own = share(m, team, 16);
+      largest.take(ps::xdlange(norm, own.n, n, a.from(own.from + 1, 1), work.from(own.from + 1)));
+    });
+  if (!is_any(norm, "FE")) return 0;
+  Squares squares;
+  const bool done = sum_squares(threads, squares, [&](Team team, Squares& own) {
+    const Span columns = share(n, team);
+    for (idx j = columns.from + 1; j <= columns.from + columns.n; ++j)
+      dlassq(m, a.down(1, j), own.scale, own.sum);
+  });
+  return done ? squares.root() : ps::xdlange(norm, m, n, a, work);
+}
+
+namespace {
+
+// work(i) := the sum of row i of the whole symmetric matrix, for the rows from ... from + n - 1.
+void row_sums(bool upper, idx order, CMat a, Span rows, DArray work) {
+  const idx first = rows.from + 1, last = rows.from + rows.n;
+  for (idx j = first; j <= last; ++j) {
+    const CMat stored = upper ? a.from(1, j) : a.from(j + 1, j);
+    work(j) = std::abs(a(j, j)) + ps::xdlange('O', upper ? j - 1 : order - j, 1, stored, work);
+  }
+  for (idx k = upper ? first + 1 : 1; k <= (upper ? order : last - 1); ++k)
+    for (idx i = upper ? first : max(k + 1, first); i <= (upper ? min(k - 1, last) : last); ++i)
+      work(i) += std::abs(a(i, k));
+}
+
+}  // namespace
+
+double dlansy(char norm, char uplo, idx n, CMat a, DArray work) {
+  const idx threads = n < worth_threads ? 1 : serv::get_max_threads();
+  if (threads <= 1) return ps::xdlansy(norm, uplo, n, a, work);
+  const bool upper = is(uplo, 'U');
+  if (is(norm, 'M'))
+    return largest_of(threads, [&](Team team, Largest& largest) {
+      for (const auto [from, own] : mirrored(n, team)) {
+        const idx next = from + own + 1;
+        largest.take(ps::xdlansy(norm, uplo, own, a.from(from + 1, from + 1), work));
+        largest.take(upper ? ps::xdlange(norm, from, own, a.from(1, from + 1), work)
+                           : ps::xdlange(norm, n + 1 - next, own, a.from(next, from + 1), work));
+      }
+    });
+  if (is_any(norm, "IO1")) {
+    parallel(threads, [&](Team team) {
+      for (const Span rows : mirrored(n, team, 16)) row_sums(upper, n, a, rows, work);
+    });
+    Largest largest;
+    for (idx i = 1; i <= n; ++i) largest.take(work(i));
+    return largest.value;
+  }
+  if (!is_any(norm, "FE")) return 0;
+  Squares squares;
+  const bool done = sum_squares(threads, squares, [&](Team team, Squares& own) {
+    for (const Span columns : mirrored(n, team))
+      for (idx j = columns.from + 1; j <= columns.from + columns.n; ++j)
+        dlassq(upper ? j - 1 : n - j, upper ? a.down(1, j) : a.down(j + 1, j), own.scale, own.sum);
+  });
+  if (!done) return ps::xdlansy(norm, uplo, n, a, work);
+  squares.sum *= 2;
+  dlassq(n, {a.p, a.ld + 1}, squares.scale, squares.sum);
+  return squares.root();
+}
+
+}  // namespace lapack
