@@ -2,7 +2,6 @@
 #pragma once
 
 #include "blas/kernel/common/sweep.hpp"
-#include "serv/services.hpp"
 
 namespace {
 
@@ -14,7 +13,6 @@ struct Alignment {
 
   INLINE idx lead(const double* p, idx terms) const { return terms < least ? 0 : lead_to(p, bytes); }
 };
-INLINE bool reproducible() { return serv::cbwr_get(1) != 1; }
 // With a reproducibility mode set no result may follow an address.
 INLINE Alignment in_force(Alignment at) { return at.bytes != 0 && !reproducible() ? at : Alignment{0}; }
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "blas/kernel/common/walk.hpp"
+#include "serv/services.hpp"
 
 namespace {
 
@@ -30,13 +31,23 @@ struct Partial {
   }
 };
 
+// A reproducibility mode is set: no result may depend on an address.
+INLINE bool reproducible() { return serv::cbwr_get(1) != 1; }
+
+INLINE bool on_grid(const double* p) { return reinterpret_cast<std::uintptr_t>(p) % 8 == 0; }
+// The two lie equally far from multiples of `boundary` bytes.
+INLINE bool same_phase(const double* x, const double* y, int boundary) {
+  return (reinterpret_cast<std::uintptr_t>(x) - reinterpret_cast<std::uintptr_t>(y)) % boundary == 0;
+}
 // How many doubles lie before the next multiple of `boundary` bytes; none when the boundary is 0. Off the
 // 8-byte grid there is no such place, and the answer is more than any list holds.
 INLINE idx lead_to(const double* p, int boundary) {
   if (boundary == 0) return 0;
-  const auto address = reinterpret_cast<std::uintptr_t>(p);
-  return address % 8 == 0 ? idx(-address % boundary / 8) : PTRDIFF_MAX / 2;
+  return on_grid(p) ? idx(-reinterpret_cast<std::uintptr_t>(p) % boundary / 8) : PTRDIFF_MAX / 2;
 }
+
+// Where the sums of a set follow the alignment of its data, they begin their vectors at a 16-byte boundary.
+INLINE idx sse_lead(const double* p) { return lead_to(p, Set::aligned_sums ? 16 : 0); }
 
 // value + x(1) y(1) + ... + x(n) y(n). The first `lead` terms, and all of a list shorter than lead + B,
 // are added one by one. Sign -1 subtracts.

@@ -30,7 +30,14 @@ INLINE V<W> reversed(V<W> v) {
 // Elements i to i + W - 1 in the lanes of a vector.
 template <int W, class T>
 INLINE V<W> load(Run<T> v, idx i) {
-  return load<W>(&v(i));
+  if constexpr (sizeof(T) == sizeof(double)) {
+    return load<W>(&v(i));
+  } else if constexpr (W == 1) {
+    return v(i);
+  } else {  // single precision
+    typedef T Narrow __attribute__((vector_size(sizeof(T) * W), aligned(sizeof(T))));
+    return __builtin_convertvector(*reinterpret_cast<const Narrow*>(&v(i)), V<W>);
+  }
 }
 template <int W, class T>
 INLINE V<W> load(Back<T> v, idx i) {

@@ -1,0 +1,31 @@
+// How the vector routines of avx differ from those of other sets.
+#pragma once
+
+#include "blas/kernel/common/reduction.hpp"
+
+namespace {
+
+struct Level1Facts : OrdersByPairs {
+  static constexpr bool scales_by_one = false;   // SCAL multiplies even by 1
+  static constexpr bool skips_zero_axpy = true;  // AXPY returns for a zero factor
+  static constexpr bool singles_upwards = true;
+  static constexpr bool fuses_norm = false;  // NRM2 adds its squares unrounded
+  INLINE static bool fuses_axpy(idx, CVec, DVec) { return false; }
+
+  template <class T>
+  INLINE static double sixteen_sums(const T& t, idx n) {
+    return Sums<4, 4>{n}.take(t, Into<0, 1, 2, 3>{}).joined().total(t);
+  }
+  INLINE static double dot(const Products<Contiguous>& t, idx n) {
+    return n < 2048 ? sixteen_sums(t, n) : OrdersByPairs::dot(t, n);
+  }
+  INLINE static double dot(const Products<CVec>& t, idx n) {
+    return repeats(t) ? one_by_one(t, n) : sixteen_sums(t, n);
+  }
+  INLINE static double dsdot(const Products<Run<const float>>& t, idx n) {
+    return Sums<4>{n}.take(t, Into<0>{}).halved().take(t, Into<0>{}).total(t);
+  }
+  INLINE static double dsdot(const Products<Vec<const float>>& t, idx n) { return one_by_one(t, n); }
+};
+
+}  // namespace

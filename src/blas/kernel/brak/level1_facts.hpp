@@ -1,0 +1,33 @@
+// How the vector routines of brak differ from those of other sets.
+#pragma once
+
+#include "blas/kernel/common/reduction.hpp"
+
+namespace {
+
+struct Level1Facts : SinglesByEights {
+  static constexpr bool scales_by_one = false;   // SCAL multiplies even by 1
+  static constexpr bool skips_zero_axpy = true;  // AXPY returns for a zero factor
+  static constexpr bool fuses_norm = false;      // NRM2 adds its squares unrounded
+  INLINE static bool fuses_axpy(idx, CVec, DVec) { return false; }
+  static constexpr bool upwards = true;  // two increments of -1 count as 1
+
+  // Neighbouring sums are joined first.
+  INLINE static double dot(const Products<Contiguous>& t, idx n) {
+    Sums<2, 2> s = Sums<4>{n}.take(t, Into<0>{}).spread(t).split<2, 2>();
+    return fold<2>(s.sum[0]) + fold<2>(s.sum[1]);
+  }
+  INLINE static double dot(const Products<CVec>& t, idx n) {
+    Sums<2, 2> s = Sums<4>{n}.take(t, Into<0>{}).split<2, 2>().take(t, Into<0>{}).ones(t);
+    return fold<2>(s.sum[0]) + fold<2>(s.sum[1]);
+  }
+  INLINE static double asum(const Magnitudes<Contiguous>& t, idx n) {
+    Sums<2, 4> pairs = Sums<8>{n}.ones(t, sse_lead(t.x.p)).take(t, Into<0>{}).split<2, 4>();
+    return pairs.take(t, Into<0, 1>{}).take(t, Into<0>{}).ones(t).joined().total(t);
+  }
+  INLINE static double asum(const Magnitudes<CVec>& t, idx n) {
+    return Sums<4>{n}.take(t, Into<0>{}).split<2, 2>().take(t, Into<0>{}).ones(t).joined().total(t);
+  }
+};
+
+}  // namespace

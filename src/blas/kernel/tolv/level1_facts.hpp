@@ -1,0 +1,26 @@
+// How the vector routines of tolv differ from those of other sets.
+#pragma once
+
+#include "blas/kernel/common/reduction.hpp"
+
+namespace {
+
+struct Level1Facts : OrdersInTurn {
+  static constexpr bool scales_by_one = false;   // SCAL multiplies even by 1
+  static constexpr bool skips_zero_axpy = true;  // AXPY returns for a zero factor
+  static constexpr bool fuses_norm = false;      // NRM2 adds its squares unrounded
+  INLINE static bool fuses_axpy(idx, CVec, DVec) { return false; }
+
+  using OrdersInTurn::asum;
+  INLINE static double dot(const Products<Contiguous>& t, idx n) {
+    if (!on_grid(t.x.p) || !on_grid(t.y.p)) return one_by_one(t, n);
+    // Where the phases differ the vectors begin at once, and there is no step of four.
+    const bool same = same_phase(t.x.p, t.y.p, 16);
+    Sums<2, 4> pairs = Sums<8>{n}.ones(t, same ? sse_lead(t.x.p) : 0).take(t, Into<0>{}).split<2, 4>();
+    if (same) pairs.take(t, Into<0, 1>{});
+    return pairs.take(t, Into<0>{}).ones(t).joined_in_turn().total(t);
+  }
+  INLINE static double dot(const Products<CVec>& t, idx n) { return one_by_one(t, n); }
+};
+
+}  // namespace
