@@ -36,17 +36,20 @@ struct Blocks {
 template <class Facts>
 struct BlockedProduct {
   static constexpr idx mr = Facts::mr, nr = Facts::nr;
+  // Sums go on from what C holds, instead of being added to it at the end of each block.
+  static constexpr bool chained = requires { Facts::chained; };
 
   // C += A B, or C := A B.
   static void multiply_packed(idx m, idx n, idx k, Packed a, Packed b, bool overwrite, DMat c) {
     Facts::Rows::each(m, [&]<Panel P>(idx i, idx rows) {
       Facts::Columns::each(n, [&]<Panel Q>(idx j, idx columns) {
+        const DMat tile = c.from(i + 1, j + 1);
         Tile<P.used, Q.used> t{};
+        if constexpr (chained) t = read<P.used, Q.used>(tile);
         if constexpr (Facts::two_chains(P.used, Q.used))
           multiply_in_two(t, k, a.at<P>(i), P.width, b.at<Q>(j), Q.width, 1);
         else multiply(t, k, a.at<P>(i), P.width, b.at<Q>(j), Q.width, 1);
-        const DMat tile = c.from(i + 1, j + 1);
-        if (overwrite) write(t, rows, columns, tile, [](auto, auto sum) { return sum; });
+        if (overwrite || chained) write(t, rows, columns, tile, [](auto, auto sum) { return sum; });
         else write(t, rows, columns, tile, [](auto old, auto sum) { return old + sum; });
       });
     });

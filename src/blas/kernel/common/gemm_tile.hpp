@@ -59,6 +59,16 @@ INLINE void multiply_in_two(Tile<H, W>& t, idx k, const double* a, idx a_step, c
   multiply<Fused>(t, k - whole, a + whole * a_step, a_step, b + whole * b_step, b_step, b_column);
 }
 
+// The tile as C holds it, for sums that go on from there.
+template <int H, int W>
+INLINE Tile<H, W> read(DMat c) {
+  using T = Tile<H, W>;
+  T t;
+  for (int j = 0; j < W; ++j)
+    for (int r = 0; r < T::vectors; ++r) t.sum[j][r] = load<T::lanes>(c.p + r * T::lanes + j * c.ld);
+  return t;
+}
+
 // Hands each column segment of the tile to put(address in C, sums). Of a tile that hangs over the edge only
 // the first `rows` and `columns` belong to C: the others are neither read nor written.
 template <int H, int W, class Put>

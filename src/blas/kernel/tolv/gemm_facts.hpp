@@ -1,23 +1,19 @@
 // The matrix product.
 #pragma once
 
-#include <cmath>
-#include <utility>
-#include <vector>
-
-#include "blas/kernel/common/gemm_variants.hpp"
+#include "blas/kernel/common/gemm_sse.hpp"
 
 namespace {
 
-#include "../../../../tests/support/plain.hpp"
+struct TolvProduct {
+  static constexpr auto dgemm_mscale = &::dgemm_mscale;
 
-struct PlainProduct {
-  static void xdgemm(GEMM_ARGUMENTS) { plain::xdgemm(ta, tb, m, n, k, alpha, a, b, beta, c); }
-  static void dgemm_mscale(idx m, idx n, double beta, DMat c) {
-    for (idx j = 1; j <= n; ++j)
-      for (idx i = 1; i <= m; ++i) plain::scale(beta, c(i, j));
+  static void xdgemm(GEMM_ARGUMENTS) {
+    if (alpha != 0 && min(m, min(n, k)) < 3) return unblocked(ta, tb, m, n, k, alpha, a, b, beta, c);
+    cut_product({3, 3, 3, 1, 1, sse_depth(k, 112)}, add_region<SseTiles<true>>, ta, tb, m, n, k, alpha, a, b,
+                beta, c);
   }
 };
-struct Product : PlainProduct, OwnProduct<PlainProduct>, NoDescriptor {};
+struct Product : TolvProduct, OwnProduct<TolvProduct>, NoDescriptor {};
 
 }  // namespace
