@@ -15,7 +15,8 @@ template <class Table, class Result, class... A, Result (*Table::*Member)(A...)>
 struct Dispatch<Member> {
   using Kernel = Result (*)(A...);
 
-  Result operator()(A... a) const { return cached.load(std::memory_order_relaxed)(a...); }
+  Result operator()(A... a) const { return call(a...); }
+  static Result call(A... a) { return cached.load(std::memory_order_relaxed)(a...); }
 
  private:
   static Result first(A... a) {

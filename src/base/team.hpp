@@ -29,13 +29,17 @@ void parallel(idx threads, Body&& body) {
   body(Team{omp_get_thread_num(), omp_get_num_threads()});
 }
 
-// This thread's part of 0 .. n-1: whole units dealt evenly, the first threads one more; the last one
-// also takes what does not fill a unit.
+// This thread's part of 0 .. n-1: the same number of whole units for each, and what remains for the last one.
 inline Span share(idx n, Team team, idx unit = 1) {
+  const idx each = n / team.size / unit * unit, from = each * team.rank;
+  return {from, team.rank == team.size - 1 ? n - from : each};
+}
+
+// The same, but what remains goes around too: the first threads take a unit more.
+inline Span deal(idx n, Team team, idx unit = 1) {
   const idx units = n / unit, each = units / team.size, more = units % team.size;
   const idx from = unit * (team.rank * each + min(team.rank, more));
-  const idx own = unit * (each + (team.rank < more));
-  return {from, team.rank == team.size - 1 ? n - from : own};
+  return {from, team.rank == team.size - 1 ? n - from : unit * (each + (team.rank < more))};
 }
 
 // This thread's parts of the columns 0 .. n-1 of a triangle: one of the first half and its mirror image of

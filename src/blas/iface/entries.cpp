@@ -8,15 +8,18 @@
   BY_ADDRESS(name##_, count, function, edge::Public) \
   SPELLINGS(name, NAME)
 
-#define CHECKED(name, NAME, count, function, ...)                             \
-  EXPORT void name##_(PARAMETERS_##count) {                                   \
-    using S = edge::Of<decltype(function)>;                                   \
-    static_assert(S::pointers == count);                                      \
-    void* const p[]{ARGUMENTS_##count};                                       \
-    if (const std::int32_t position = S::check<edge::Public>(__VA_ARGS__, p)) \
-      return report(#NAME, position);                                         \
-    S::call<edge::Public>(function, p);                                       \
-  }                                                                           \
+// The checker is a routine of its own too; it answers 1 after it has reported the first wrong argument.
+#define CHECKED(name, NAME, count, function, ...)                                             \
+  EXPORT std::int64_t jorv_blas_errchk_##name(PARAMETERS_##count) {                           \
+    void* const p[]{ARGUMENTS_##count};                                                       \
+    return refused<edge::Of<decltype(function)>, edge::Internal>(#NAME, __VA_ARGS__, p);      \
+  }                                                                                           \
+  EXPORT void name##_(PARAMETERS_##count) {                                                   \
+    using S = edge::Of<decltype(function)>;                                                   \
+    static_assert(S::pointers == count);                                                      \
+    void* const p[]{ARGUMENTS_##count};                                                       \
+    if (!refused<S, edge::Public>(#NAME, __VA_ARGS__, p)) S::call<edge::Public>(function, p); \
+  }                                                                                           \
   SPELLINGS(name, NAME)
 
 namespace {
@@ -25,6 +28,13 @@ namespace {
   char padded[6];
   for (char& c : padded) c = *name ? *name++ : ' ';
   cdecl_xerbla(padded, &position, 6);
+}
+
+template <class Signature, class Int, class Rows>
+INLINE bool refused(const char* name, Rows rows, void* const* p) {
+  const int position = Signature::template check<Int>(rows, p);
+  if (position != 0) report(name, position);
+  return position != 0;
 }
 
 template <class... N>

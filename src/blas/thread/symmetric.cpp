@@ -1,0 +1,193 @@
+// Symmetric updates and products on all cores.
+#include "base/scratch.hpp"
+#include "blas/blas.hpp"
+#include "blas/thread/offload.hpp"
+#include "blas/thread/product.hpp"
+
+namespace blas {
+namespace {
+
+// Two blocks a thread, one from each end of the triangle, so that all have the same work. Blocks are
+// multiples of 4 columns; the wider ones lie where the triangle is narrow.
+Span paired_block(Uplo uplo, idx n, idx blocks, idx j) {
+  const idx width = n / blocks / 4 * 4, wider = (n - blocks * width) / 4, rest = (n - blocks * width) % 4;
+  if (uplo == Upper) {
+    const idx before = rest > 0 ? min(max<idx>(j - 1, 0), wider) : min(j, wider);
+    const bool wide = rest > 0 ? j >= 1 && j <= wider : j < wider;
+    return {(j > 0 ? rest : 0) + j * width + 4 * before, width + (rest > 0 && j == 0 ? rest : wide ? 4 : 0)};
+  }
+  const idx narrow = blocks - wider - (rest > 0);
+  const Span block{j * width + 4 * max<idx>(j - narrow, 0), width + (j >= narrow ? 4 : 0)};
+  return {block.from, j == blocks - 1 ? n - block.from : block.n};
+}
+
+// square(block) updates a block on the diagonal, rectangle(rows, columns, threaded) one beside it.
+template <class Square, class Rectangle>
+void paired(Uplo uplo, idx n, idx threads, Square square, Rectangle rectangle) {
+  parallel(threads, [&](Team team) {
+    if (team.size == 1) return square(Span{0, n});
+    for (const idx j : {team.rank, 2 * team.size - 1 - team.rank}) {
+      const Span block = paired_block(uplo, n, 2 * team.size, j);
+      const Span rows =
+          uplo == Upper ? Span{0, block.from} : Span{block.from + block.n, n - block.from - block.n};
+      if (block.n > 0) square(block);
+      if (block.n > 0 && rows.n > 0) rectangle(rows, block, xdgemm);
+    }
+  });
+}
+
+// One block on the diagonal a thread; the rectangles between them one after the other, each on all cores.
+template <class Square, class Rectangle>
+void strips(Uplo uplo, idx n, idx threads, Square square, Rectangle rectangle) {
+  idx size = 1;
+  parallel(threads, [&](Team team) {
+    if (team.rank == 0) size = team.size;
+    const Span block = share(n, team);
+    if (block.n > 0) square(block);
+  });
+  for (idx i = 0, width = n / size; i < size - 1 && width > 0; ++i) {
+    const Span block{i * width, width}, rest{(i + 1) * width, n - (i + 1) * width};
+    if (uplo == Upper) rectangle(block, rest, dgemm);
+    else rectangle(rest, block, dgemm);
+  }
+}
+
+// The SSE2 to SSSE3 sets, also where a reproducibility mode asks for them, have no kernels for the paired
+// way.
+bool older_set() {
+  const int mode = serv::cbwr_get(1);
+  const int branch = mode == 2 ? serv::cbwr_get_auto_branch() : mode;
+  return serv::cpu_detect() < 2 || (branch >= 3 && branch <= 7);
+}
+
+// Whether SYR2K takes the paired way: measured on the AVX and AVX2 sets.
+bool syr2k_pairs(Uplo uplo, Op trans, idx n, idx k, idx t) {
+  const int code = serv::cpu_detect();
+  if (code != 4 && code != 5) return false;
+  const int mode = serv::cbwr_get(1);
+  const int branch = mode == 2 ? serv::cbwr_get_auto_branch() : mode;
+  if (branch != 1 && branch != 9 && branch != 10) return false;
+  if (n >= 100 && k >= 100) return true;
+  if (trans != NoTrans) return false;
+  struct Row {
+    int code;
+    idx threads, thin, thinner;  // the largest n for k up to 64 and up to 32
+  };
+  constexpr Row rows[]{{4, 12, 3232, 3232}, {4, 16, 6368, 3296}, {4, 24, 4384, 4384},
+                       {5, 4, 0, 1376},     {5, 14, 3680, 2656}, {5, 28, 5024, 3744}};
+  if (code == 4 && t == 8) return k <= 32 && n <= (uplo == Lower ? 1248 : 3168);
+  for (const Row& row : rows)
+    if (row.code == code && row.threads == t) return k <= 32 ? n <= row.thinner : k <= 64 && n <= row.thin;
+  return false;
+}
+
+// A short and very wide update: every thread sums over its part of the depth into a triangle of its own.
+bool update_by_depth(Uplo uplo, Op trans, idx n, idx k, idx threads, double alpha, CMat a, double beta,
+                     DMat c) {
+  const Scratch<double> results((threads - 1) * n * n);
+  if (serv::check_ptr(results.get(), "syrk")) return false;
+  parallel(threads, [&](Team team) {
+    const Span depth = share(k, team);
+    const DMat own = team.rank == 0 ? c : DMat{results.get() + (team.rank - 1) * n * n, n};
+    xdsyrk(uplo, trans, n, depth.n, alpha, block(trans, a, 0, depth.from), team.rank == 0 ? beta : 0, own);
+    team.barrier();
+    for (idx j = 1 + team.rank; j <= n; j += team.size)
+      for (idx t = 1; t < team.size; ++t) {
+        const DMat part{results.get() + (t - 1) * n * n, n};
+        for (idx i = uplo == Upper ? 1 : j; i <= (uplo == Upper ? j : n); ++i) c(i, j) += part(i, j);
+      }
+  });
+  return true;
+}
+
+}  // namespace
+
+void dsyrk(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c) {
+  if (n <= 0) return;
+  const auto square = [=](Span s) {
+    xdsyrk(uplo, trans, s.n, k, alpha, block(trans, a, s.from, 0), beta, c.from(s.from + 1, s.from + 1));
+  };
+  const auto rectangle = [=](Span rows, Span columns, auto gemm) {
+    gemm(trans, other(trans), rows.n, columns.n, k, alpha, block(trans, a, rows.from, 0),
+         block(trans, a, columns.from, 0), beta, c.from(rows.from + 1, columns.from + 1));
+  };
+  if (older_set()) {
+    if ((alpha == 0 || k == 0) && beta == 1) return;
+    const idx threads = n <= 16 ? 1 : serv::domain_get_max_threads(serv::BlasDomain);
+    return threads <= 1 ? square({0, n}) : strips(uplo, n, threads, square, rectangle);
+  }
+  if (n == 4) return dsyrk_4k(uplo, trans, n, k, alpha, a, beta, c);
+  const idx threads = serv::domain_get_max_threads(serv::BlasDomain);
+  if (k >= 20 * n && n >= 16 && n <= 499 && threads >= 2 &&
+      update_by_depth(uplo, trans, n, k, threads, alpha, a, beta, c))
+    return;
+  if (8 * threads > n) return dsyrk_pst(uplo, trans, n, k, alpha, a, beta, c);
+  if (threads <= 1) return square({0, n});
+  paired(uplo, n, threads, square, rectangle);
+}
+
+void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c) {
+  if (n <= 0 || ((alpha == 0 || k == 0) && beta == 1)) return;
+  const auto square = [=](Span s) {
+    xdsyr2k(uplo, trans, s.n, k, alpha, block(trans, a, s.from, 0), block(trans, b, s.from, 0), beta,
+            c.from(s.from + 1, s.from + 1));
+  };
+  const auto rectangle = [=](Span rows, Span columns, auto gemm) {
+    const DMat part = c.from(rows.from + 1, columns.from + 1);
+    gemm(trans, other(trans), rows.n, columns.n, k, alpha, block(trans, a, rows.from, 0),
+         block(trans, b, columns.from, 0), beta, part);
+    gemm(trans, other(trans), rows.n, columns.n, k, alpha, block(trans, b, rows.from, 0),
+         block(trans, a, columns.from, 0), 1, part);
+  };
+  const idx threads = k == 0 || n <= 16 ? 1 : serv::domain_get_max_threads(serv::BlasDomain);
+  if (threads <= 1) return square({0, n});
+  if (syr2k_pairs(uplo, trans, n, k, threads)) paired(uplo, n, threads, square, rectangle);
+  else strips(uplo, n, threads, square, rectangle);
+}
+
+void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta, DMat c) {
+  if (m <= 0 || n <= 0) return;
+  if (alpha == 0) {
+    if (beta != 1) dgemm_mscale(m, n, beta, c);
+    return;
+  }
+  if (offloaded("DSYMM", m, n)) return;
+  const idx order = side == Left ? m : n, free = side == Left ? n : m;
+  const idx threads = m <= 16 && n <= 16 ? 1 : serv::domain_get_max_threads(serv::BlasDomain);
+  // The rows (left) or columns (right) of C that belong to a part of A, and the free ones.
+  const auto part = [=](auto x, Span of_order, Span of_free) {
+    return side == Left ? x.from(of_order.from + 1, of_free.from + 1)
+                        : x.from(of_free.from + 1, of_order.from + 1);
+  };
+  parallel(threads, [&](Team team) {
+    if (free / team.size >= 320 || order <= free || team.size == 1) {
+      const Span s = share(free, team), all{0, order};
+      if (s.n > 0)
+        xdsymm(side, uplo, side == Left ? m : s.n, side == Left ? s.n : n, alpha, a, part(b, all, s), beta,
+               part(c, all, s));
+      return;
+    }
+    const Span own = share(order, team), all{0, free};
+    if (own.n <= 0) return;
+    double once = beta;
+    const DMat band = part(c, own, all);
+    // The stored triangle gives A's block beside the diagonal one, straight or mirrored.
+    const auto beside = [&](Span terms) {
+      if (terms.n <= 0) return;
+      const bool stored = uplo == Lower ? terms.from < own.from : terms.from > own.from;  // at (own, terms)
+      const CMat block = stored ? a.from(own.from + 1, terms.from + 1) : a.from(terms.from + 1, own.from + 1);
+      const CMat right = part(b, terms, all);
+      if (side == Left)
+        xdgemm(stored ? NoTrans : Trans, NoTrans, own.n, n, terms.n, alpha, block, right, once, band);
+      else xdgemm(NoTrans, stored ? Trans : NoTrans, m, own.n, terms.n, alpha, right, block, once, band);
+      once = 1;
+    };
+    beside({0, own.from});
+    xdsymm(side, uplo, side == Left ? own.n : m, side == Left ? n : own.n, alpha,
+           a.from(own.from + 1, own.from + 1), part(b, own, all), once, band);
+    once = 1;
+    beside({own.from + own.n, order - own.from - own.n});
+  });
+}
+
+}  // namespace blas

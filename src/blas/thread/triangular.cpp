@@ -1,0 +1,93 @@
+// Triangular solves and products on all cores: the right-hand sides are independent, so each thread takes
+// some of them and reads the whole triangle.
+#include "base/team.hpp"
+#include "blas/blas.hpp"
+#include "blas/thread/offload.hpp"
+#include "serv/services.hpp"
+
+namespace blas {
+namespace {
+
+struct Shape {
+  Side side;
+  idx m, n;
+  idx order() const { return side == Left ? m : n; }
+  idx sides() const { return side == Left ? n : m; }  // right-hand sides
+  bool small() const { return m <= 16 && n <= 16; }
+  // The work on the triangle and on one thread's rectangle, in units worth comparing.
+  double triangle() const { return order() * (order() + 1) / 256.0; }
+  double rectangle(idx chunk) const { return order() * chunk / 128.0; }
+};
+
+// Right-hand sides of one thread are a multiple of this.
+idx chunk_unit(int code, const Shape& s) { return code >= 2 && (s.side == Right || s.m > 512) ? 4 : 1; }
+
+template <class Kernel>
+void by_sides(idx threads, const Shape& s, Span (*cut)(idx, Team, idx), idx unit, DMat b, Kernel kernel) {
+  parallel(threads, [&](Team team) {
+    const Span own = cut(s.sides(), team, unit);
+    if (own.n <= 0) return;
+    if (s.side == Left) kernel(s.m, own.n, b.from(1, own.from + 1));
+    else kernel(own.n, s.n, b.from(own.from + 1, 1));
+  });
+}
+
+bool product_pays(int code, const Shape& s, idx threads) {
+  if (code < 2) return !s.small();
+  const idx unit = chunk_unit(code, s);
+  const double u = s.triangle(), v = s.rectangle(s.sides() / threads / unit * unit);
+  return s.side == Left ? !((u < 1 && v < 6) || u + v <= 6) : !((u <= 1 && v < 4) || u + v <= 10);
+}
+
+bool solve_pays(int code, const Shape& s, idx threads) {
+  if (s.small() || threads <= 1) return false;
+  const idx each = s.sides() / threads;
+  const double u = s.triangle();
+  switch (code) {
+    case 1: {
+      const double v = s.rectangle(each);
+      return s.side == Left ? !((u < 1 && v < 6) || u + v <= 6 || (s.m > 512 && each < 8))
+                            : !(u <= 1 || v < 4 || u + v <= 10);
+    }
+    case 3: {
+      if (s.side == Left) return true;
+      const double v = s.rectangle((s.m + threads - 1) / threads);
+      return !((u <= 1 && v < 4) || u + v <= 10 || s.sides() <= 4);
+    }
+    case 4:
+      if (s.side == Left) return !((s.m < 64 && s.n < 128) || s.sides() <= 4);
+      return product_pays(code, s, threads);
+    default:
+      return product_pays(code, s, threads);
+  }
+}
+
+}  // namespace
+
+void dtrsm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a, DMat b) {
+  if (m < 1 || n < 1 || offloaded("DTRSM", m, n)) return;
+  const auto solve = [&](idx rows, idx columns, DMat part) {
+    xdtrsm(side, uplo, trans, diag, rows, columns, alpha, a, part);
+  };
+  const Shape s{side, m, n};
+  const idx threads = min<idx>(serv::domain_get_max_threads(serv::BlasDomain), s.sides());
+  const int code = serv::cpu_detect();
+  if (!solve_pays(code, s, threads)) return solve(m, n, b);
+  if (code == 3 || (code == 4 && side == Left))
+    by_sides(threads, s, deal, code == 3 && side == Left ? 1 : 4, b, solve);
+  else by_sides(threads, s, share, chunk_unit(code, s), b, solve);
+}
+
+void dtrmm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a, DMat b) {
+  if (m < 1 || n < 1 || offloaded("DTRMM", m, n)) return;
+  const auto multiply = [&](idx rows, idx columns, DMat part) {
+    xdtrmm(side, uplo, trans, diag, rows, columns, alpha, a, part);
+  };
+  const Shape s{side, m, n};
+  const idx threads = serv::domain_get_max_threads(serv::BlasDomain);
+  const int code = serv::cpu_detect();
+  if (threads <= 1 || !product_pays(code, s, threads)) return multiply(m, n, b);
+  by_sides(threads, s, share, chunk_unit(code, s), b, multiply);
+}
+
+}  // namespace blas

@@ -1,0 +1,133 @@
+// Wrong arguments of the public BLAS: the name and position that a host's handler receives, and outputs that
+// stay as they were.
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+namespace {
+std::vector<std::pair<std::string, int>> reports;
+}
+extern "C" void xerbla_(const char* name, const int* position, int length) {
+  reports.emplace_back(std::string(name, length), *position);
+}
+
+namespace {
+
+// A valid call, one word an argument: a letter, a size, i an increment, l and the smallest leading dimension
+// allowed, . anything else. Calls with a letter that changes a rule have a row of their own.
+struct Call {
+  const char *routine, *arguments;
+} const calls[]{
+    {"dgemv", "N 5 4 . . l5 . i . . i"},
+    {"dgemv", "T 5 4 . . l5 . i . . i"},
+    {"dgbmv", "C 5 4 2 1 . . l4 . i . . i"},
+    {"dsymv", "U 4 . . l4 . i . . i"},
+    {"dsbmv", "L 4 2 . . l3 . i . . i"},
+    {"dspmv", "u 4 . . . i . . i"},
+    {"dtrmv", "U N N 4 . l4 . i"},
+    {"dtbmv", "l t u 4 2 . l3 . i"},
+    {"dtpmv", "U C N 4 . . i"},
+    {"dtrsv", "L T U 4 . l4 . i"},
+    {"dtbsv", "U N N 4 2 . l3 . i"},
+    {"dtpsv", "L N U 4 . . i"},
+    {"dger", "5 4 . . i . i . l5"},
+    {"dsyr", "U 4 . . i . l4"},
+    {"dspr", "L 4 . . i ."},
+    {"dsyr2", "U 4 . . i . i . l4"},
+    {"dspr2", "L 4 . . i . i ."},
+    {"dgemm", "N N 3 4 5 . . l3 . l5 . . l3"},
+    {"dgemm", "T c 3 4 5 . . l5 . l4 . . l3"},
+    {"dgemm", "N N 0 0 0 . . l1 . l1 . . l1"},
+    {"dsymm", "L U 3 4 . . l3 . l3 . . l3"},
+    {"dsymm", "R L 3 4 . . l4 . l3 . . l3"},
+    {"dsyrk", "U N 4 5 . . l4 . . l4"},
+    {"dsyrk", "L C 4 5 . . l5 . . l4"},
+    {"dsyr2k", "L N 4 5 . . l4 . l4 . . l4"},
+    {"dsyr2k", "U T 4 5 . . l5 . l5 . . l4"},
+    {"dtrmm", "L U N N 3 4 . . l3 . l3"},
+    {"dtrmm", "R U N N 3 4 . . l4 . l3"},
+    {"dtrsm", "L L T U 3 4 . . l3 . l3"},
+    {"dtrsm", "R L C N 3 4 . . l4 . l3"},
+};
+
+template <std::size_t... I>
+void invoke(void* function, void** p, std::index_sequence<I...>) {
+  reinterpret_cast<void (*)(decltype((void)I, static_cast<void*>(nullptr))...)>(function)(p[I]...);
+}
+void invoke(void* function, std::vector<void*>& p) {
+  [&]<std::size_t... N>(std::index_sequence<N...>) {
+    ((p.size() == N + 6 ? invoke(function, p.data(), std::make_index_sequence<N + 6>{}) : void()), ...);
+  }(std::make_index_sequence<8>{});
+}
+
+struct Argument {
+  bool checked, is_letter;
+  char letter;
+  int number, bad_number;
+};
+std::vector<Argument> parse(const std::string& text) {
+  std::vector<Argument> arguments;
+  std::istringstream words(text);
+  for (std::string word; words >> word;) {
+    const char kind = word[0];
+    if (kind == '.') arguments.push_back({});
+    else if (kind == 'i') arguments.push_back({true, false, 0, 1, 0});
+    else if (std::isalpha(kind) && word.size() == 1) arguments.push_back({true, true, kind, 0, 0});
+    else if (kind == 'l')
+      arguments.push_back({true, false, 0, std::stoi(word.substr(1)), std::stoi(word.substr(1)) - 1});
+    else arguments.push_back({true, false, 0, std::stoi(word), -1});
+  }
+  return arguments;
+}
+
+TEST(Arguments, TheFirstWrongOneIsReportedAndNothingIsWritten) {
+  for (const Call& call : calls) {
+    std::string name = call.routine;
+    void* const function = dlsym(RTLD_DEFAULT, (name + "_").c_str());
+    ASSERT_NE(function, nullptr) << name;
+    for (char& c : name) c = char(std::toupper(c));
+    name.resize(6, ' ');
+    std::vector<Argument> arguments = parse(call.arguments);
+    const std::size_t count = arguments.size();
+    // Spoiled from `first` to the end: the first must win. At `count` the call is valid.
+    for (std::size_t first = 0; first <= count; ++first) {
+      if (first < count && !arguments[first].checked) continue;
+      std::vector<double> data(64, 0.5);
+      const std::vector<double> before = data;
+      std::vector<Argument> given = arguments;
+      std::vector<void*> p;
+      for (std::size_t i = 0; i < count; ++i) {
+        Argument& a = given[i];
+        if (i >= first) a.letter = 'X', a.number = a.bad_number;
+        if (!a.checked) p.push_back(data.data());
+        else if (a.is_letter) p.push_back(&a.letter);
+        else p.push_back(&a.number);
+      }
+      reports.clear();
+      invoke(function, p);
+      if (first == count) {
+        EXPECT_TRUE(reports.empty()) << name << call.arguments;
+      } else {
+        ASSERT_EQ(reports.size(), 1u) << name << call.arguments << ", wrong from " << first + 1;
+        EXPECT_EQ(reports[0], std::pair(name, int(first + 1))) << call.arguments;
+        EXPECT_EQ(data, before) << name;
+      }
+    }
+  }
+}
+
+TEST(Names, ThreeSpellingsAreOneRoutine) {
+  for (std::string name : {"dasum", "daxpy", "dcopy", "ddot",  "dnrm2",  "drot",  "drotg", "drotm", "drotmg",
+                           "dscal", "dsdot", "dswap", "dgbmv", "dgemv",  "dger",  "dsbmv", "dspmv", "dspr",
+                           "dspr2", "dsymv", "dsyr",  "dsyr2", "dtbmv",  "dtbsv", "dtpmv", "dtpsv", "dtrmv",
+                           "dtrsv", "dgemm", "dsymm", "dsyrk", "dsyr2k", "dtrmm", "dtrsm"}) {
+    void* const address = dlsym(RTLD_DEFAULT, (name + "_").c_str());
+    EXPECT_NE(address, nullptr) << name;
+    EXPECT_EQ(address, dlsym(RTLD_DEFAULT, name.c_str())) << name;
+    for (char& c : name) c = char(std::toupper(c));
+    EXPECT_EQ(address, dlsym(RTLD_DEFAULT, name.c_str())) << name;
+  }
+}
+
+}  // namespace
