@@ -11,9 +11,17 @@ namespace {
 // Whole blocks of B terms go in turn to R vectors of W lanes: term e of a block to vector (e / W) mod R,
 // lane e mod W. The first lane starts at the running value. The vectors are joined pairwise, the lanes by
 // halves, and the terms left over follow one by one.
-template <int W, int R, int B>
+template <int W, int R, int B, bool Fused = Set::fused>
 struct Order {
-  static constexpr int lanes = W, vectors = R, block = B;
+  static constexpr int lanes = W, block = B;
+  static constexpr bool fused = Fused;
+  static constexpr int vectors(int) { return R; }
+  // The products of one block with column k; an order may treat the columns of a pass differently.
+  template <int N>
+  INLINE static void add(int, V<W>* sum, const V<W> (&a)[N], const V<W> (&x)[N]) {
+#pragma clang loop unroll(full)
+    for (int e = 0; e < N; ++e) sum[e % R] = madd<Fused>(a[e], x[e], sum[e % R]);
+  }
 };
 
 template <int W, int R>
@@ -53,16 +61,18 @@ INLINE idx sse_lead(const double* p) { return lead_to(p, Set::aligned_sums ? 16 
 // are added one by one. Sign -1 subtracts.
 template <class O, int Sign = 1, class X, class Y>
 INLINE double ordered_sum(idx n, X x, Y y, double value, idx lead = 0) {
-  constexpr int W = O::lanes, R = O::vectors, B = O::block;
-  const auto one = [&](idx i) { value = madd(Sign * x(i), y(i), value); };
+  constexpr int W = O::lanes, B = O::block;
+  const auto one = [&](idx i) { value = madd<O::fused>(Sign * x(i), y(i), value); };
   idx i = 1;
   if (n >= lead + B) {
     for (; i <= lead; ++i) one(i);
-    Partial<W, R> part;
+    Partial<W, O::vectors(0)> part;
     part.start(value);
-    for (; i + B <= n + 1; i += B)
-      for (int e = 0; e < B / W; ++e)
-        part.sum[e % R] = madd(Sign * load<W>(x, i + e * W), load<W>(y, i + e * W), part.sum[e % R]);
+    for (; i + B <= n + 1; i += B) {
+      V<W> a[B / W], b[B / W];
+      for (int e = 0; e < B / W; ++e) a[e] = Sign * load<W>(x, i + e * W), b[e] = load<W>(y, i + e * W);
+      O::add(0, part.sum, a, b);
+    }
     value = part.joined();
   }
   for (; i <= n; ++i) one(i);

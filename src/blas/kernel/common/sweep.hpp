@@ -26,20 +26,18 @@ struct SumFirst {
   }
 };
 
-// An order of its own for each column; lanes and blocks are the same in all.
-template <class First, class... More>
+// The first column in one order and the others in a second; lanes and blocks are the same in both.
+template <class First, class Others>
 struct Orders {
   static constexpr int lanes = First::lanes, block = First::block;
+  static constexpr bool fused = First::fused;
+  static constexpr int vectors(int k) { return k == 0 ? First::vectors(k) : Others::vectors(k); }
+  template <int N>
+  INLINE static void add(int k, V<lanes>* sum, const V<lanes> (&a)[N], const V<lanes> (&x)[N]) {
+    if (k == 0) First::add(k, sum, a, x);
+    else Others::add(k, sum, a, x);
+  }
 };
-template <int W, int R, int B>
-INLINE constexpr int vectors_of(Order<W, R, B>, int) {
-  return R;
-}
-template <class... O>
-INLINE constexpr int vectors_of(Orders<O...>, int k) {
-  constexpr int vectors[]{O::vectors...};
-  return vectors[k];
-}
 
 template <class Update, int W, int K, class A, class Y>
 INLINE void update_rows(idx i, const A (&a)[K], const double (&t)[K], Y y) {
@@ -57,24 +55,32 @@ INLINE void add_columns(idx rows, const A (&a)[K], const double (&t)[K], Y y) {
 // Sign -1 subtracts the products from the sums; for y the factors change their sign.
 template <class Update, class O, int Sign = 1, int K, class A, class Y, class X>
 INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, double (&s)[K], idx lead = 0) {
-  constexpr int W = O::lanes, B = O::block;
-  const auto step = [&]<int w>(Width<w>, idx i, auto sum) {
-    const V<w> xi = load<w>(x, i);
-    for (int k = 0; k < K; ++k) sum(k) = madd(Sign * load<w>(a[k], i), xi, sum(k));
-    if constexpr (!__is_same(Update, void)) update_rows<Update, w>(i, a, t, y);
+  constexpr int W = O::lanes, B = O::block, N = B / W;
+  constexpr bool updates = !__is_same(Update, void);
+  const auto one = [&](idx i) {
+    const double xi = x(i);
+    for (int k = 0; k < K; ++k) s[k] = madd<O::fused>(Sign * a[k](i), xi, s[k]);
+    if constexpr (updates) update_rows<Update, 1>(i, a, t, y);
   };
-  const auto one = [&](idx i) { step(Width<1>{}, i, [&](int k) -> double& { return s[k]; }); };
 
   idx i = 1;
   if (rows >= lead + B) {
     for (; i <= lead; ++i) one(i);
-    Partial<W, B / W> part[K];
+    Partial<W, N> part[K];
     for (int k = 0; k < K; ++k) part[k].start(s[k]);
-    for (; i + B <= rows + 1; i += B)
+    for (; i + B <= rows + 1; i += B) {
+      V<W> xi[N];
+      for (int e = 0; e < N; ++e) xi[e] = load<W>(x, i + e * W);
 #pragma clang loop unroll(full)
-      for (int e = 0; e < B / W; ++e)
-        step(Width<W>{}, i + e * W, [&](int k) -> V<W>& { return part[k].sum[e % vectors_of(O{}, k)]; });
-    for (int k = 0; k < K; ++k) s[k] = part[k].joined(vectors_of(O{}, k));
+      for (int k = 0; k < K; ++k) {
+        V<W> column[N];
+        for (int e = 0; e < N; ++e) column[e] = Sign * load<W>(a[k], i + e * W);
+        O::add(k, part[k].sum, column, xi);
+      }
+      if constexpr (updates)
+        for (int e = 0; e < N; ++e) update_rows<Update, W>(i + e * W, a, t, y);
+    }
+    for (int k = 0; k < K; ++k) s[k] = part[k].joined(O::vectors(k));
   }
   for (; i <= rows; ++i) one(i);
 }
