@@ -3,14 +3,16 @@
 
 #include <stdint.h>
 
-#include "blas/kernel/common/sum.hpp"
+#include "blas/kernel/common/sym_diagonal.hpp"
 
 namespace {
 
 struct Sym {
   static constexpr idx block = 256;  // order of the diagonal blocks of a symmetric product
-  // Rank k: diagonal blocks as full squares, instead of ever smaller ones.
+  // Rank k: the diagonal blocks are cut down to small ones of a kind of their own.
   static constexpr bool squares = false;
+  using Diagonal = DiagonalTiles<64>;
+  static constexpr bool masked = false;  // order 4: the last terms fill a vector too
   // The largest orders that stay in 1, 2, 3, 4 and 5 diagonal blocks; what is larger gets 6. For each
   // level, triangle (upper, lower) and op(A) (A, its transpose).
   static constexpr idx any = PTRDIFF_MAX;
@@ -18,11 +20,8 @@ struct Sym {
                                                {{100, 499, 800, 2048, 4999}, {99, 299, 600, 2000, 3999}}},
                                               {{{47, 100, 127, 168, 192}, {47, 71, 127, 192, 247}},
                                                {{55, 128, 128, 247, 247}, {49, 64, 127, 199, 247}}}};
-  // Rank k, diagonal elements, by pairs of products: those with a neighbour, and those alone.
-  using RowPairs = Order<4, 2, 8>;
-  using LonePairs = Order<4, 2, 16>;
-  using LoneRest = Order<4, 1, 4>;
-  static constexpr bool fused_fold = true;  // rank 2k: beta C + W rounds once in the diagonal blocks
+  // Rank 2k: beta C + W rounds once in the diagonal blocks.
+  static constexpr bool fused_fold = true;
 };
 
 }  // namespace

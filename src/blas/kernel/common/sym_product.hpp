@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/scratch.hpp"
+#include "blas/kernel/common/gemm_pack.hpp"
 #include "blas/kernel/common/sum.hpp"
 #include "blas/kernel/common/sym_triangle.hpp"
 #include "sym_facts.hpp"
@@ -37,12 +38,25 @@ struct SymmetricProduct {
                              stored ? a.from(k, i) : a.from(i, k), 1, c.from(1, i));
     }
   }
-  // The diagonal block of n rows from i on: alpha S as a full square.
+  // The diagonal block of n rows from i on: alpha S as a full square, eight of its columns at a time.
   void diagonal(idx i, idx n) const {
     const DMat s{square, n};
-    for (idx q = 1; q <= n; ++q) {
-      const Rows rows = triangle_rows(uplo, q, n);
-      for (idx p = rows.first; p <= rows.last; ++p) s(p, q) = s(q, p) = alpha * a(i + p - 1, i + q - 1);
+    const CMat stored = a.from(i, i);
+    const auto scaled = [this](auto v) { return alpha * v; };
+    for (idx q = 1; q <= n; q += 8) {
+      const idx columns = min(n - q + 1, 8), from = uplo == Upper ? 1 : q + columns;
+      const idx rows = uplo == Upper ? q - 1 : n - from + 1;
+      for (idx j = q; j < q + columns; ++j)
+        for (idx p = 0; p < rows; ++p) (&s(from, j))[p] = alpha * (&stored(from, j))[p];
+      const auto mirror = [&]<int W>(idx j) {
+        pack_lines<W>(rows, {&stored(from, j), stored.ld, false}, &s(j, from), n, scaled);
+      };
+      if (columns == 8) mirror.template operator()<8>(q);
+      else
+        for (idx j = q; j < q + columns; ++j) mirror.template operator()<1>(j);
+      for (idx j = q; j < q + columns; ++j)
+        for (idx p = q; p <= j; ++p)
+          s(p, j) = s(j, p) = alpha * (uplo == Upper ? stored(p, j) : stored(j, p));
     }
     if (side == Left)
       blas::SET::gemm.xdgemm(NoTrans, NoTrans, n, width, n, 1, s, b.from(i, 1), 1, c.from(i, 1));

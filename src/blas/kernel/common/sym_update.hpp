@@ -35,12 +35,26 @@ void update_by_squares(const Update& u, idx n, idx block) {
   }
 }
 
-// Two levels of diagonal blocks over the unblocked update.
+// Without levels: diagonal blocks of one order. A shorter one stands last in an upper triangle and first in a
+// lower one.
+template <class Diagonal>
+void update_unblocked(const Update& u, idx n) {
+  const idx first = u.uplo == Lower ? (n - 1) % Diagonal::order + 1 : Diagonal::order;
+  for (idx i = 1, order = first; i <= n; i += order, order = Diagonal::order) {
+    order = min(order, n - i + 1);
+    Diagonal::update(u.from(i), order);
+    u.beside(i, order, n);
+  }
+}
+
+// Two levels of ever smaller diagonal blocks.
 template <class S, int Level = 0>
 void update_by_blocks(const Update& u, idx n) {
-  if (n == 4) return update_order4(u);
+  if (n == 4) return update_order4<S::masked>(u);
   if constexpr (Level == 2) {
-    update_unblocked(u, n);
+    update_unblocked<typename S::Diagonal>(u, n);
+  } else if (n <= S::Diagonal::uncut) {
+    update_unblocked<typename S::Diagonal>(u, n);
   } else {
     const auto& largest = S::largest[Level][u.uplo == Lower][u.trans == Trans];
     idx blocks = 1;
@@ -55,26 +69,23 @@ void update_by_blocks(const Update& u, idx n) {
   }
 }
 
-template <class S>
+template <class S, bool Levels>
 void update_rank_k(const Update& u, idx n) {
   if constexpr (S::squares) update_by_squares<false>(u, n, u.trans == NoTrans ? 128 : 64);
-  else update_by_blocks<S>(u, n);
+  else if constexpr (Levels) update_by_blocks<S>(u, n);
+  else update_unblocked<typename S::Diagonal>(u, n);
 }
 
 void xdsyrk(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c) {
   if (alpha == 0 || k == 0) return scale_triangle(uplo, n, beta, c);
-  update_rank_k<Sym>({uplo, trans, k, alpha, a, a, beta, c}, n);
+  update_rank_k<Sym, true>({uplo, trans, k, alpha, a, a, beta, c}, n);
 }
 void dsyrk_pst(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c) {
-  if constexpr (Sym::squares) return xdsyrk(uplo, trans, n, k, alpha, a, beta, c);
   if (alpha == 0 || k == 0) return scale_triangle(uplo, n, beta, c);
-  update_unblocked({uplo, trans, k, alpha, a, a, beta, c}, n);
+  update_rank_k<Sym, false>({uplo, trans, k, alpha, a, a, beta, c}, n);
 }
-void dsyrk_4k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c) {
-  if (Sym::squares || n != 4) return xdsyrk(uplo, trans, n, k, alpha, a, beta, c);
-  if (alpha == 0 || k == 0) return scale_triangle(uplo, n, beta, c);
-  update_order4({uplo, trans, k, alpha, a, a, beta, c});
-}
+constexpr auto dsyrk_4k = xdsyrk;  // goes straight to the update of order 4
+
 void xdsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c) {
   if (alpha == 0 || k == 0) return scale_triangle(uplo, n, beta, c);
   update_by_squares<true>({uplo, trans, k, alpha, a, b, beta, c}, n, 128);
