@@ -62,7 +62,7 @@ void add_updates(Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, DMat 
         }
       });
     }
-  for (; j < n; ++j) gemv_n(m, k, alpha, a, column_of(tb, b, j + 1), {&c(1, j + 1)});
+  for (; j < n; ++j) add_in_turn<Chain>(m, 1, k, alpha, a, column_of(tb, b, j + 1), {&c(1, j + 1)});
 }
 
 // c(i) := beta c(i) + alpha s for K rows of op(A), s their products with a column of op(B).

@@ -10,13 +10,15 @@
 namespace {
 
 // How y(i) takes its products: one after the other, column 0 first, or their sum at once.
-struct Chain {
+template <bool Fused>
+struct Chained {
   template <class T, int K>
   INLINE static T add(T y, const T (&a)[K], const T (&t)[K]) {
-    for (int k = 0; k < K; ++k) y = madd(a[k], t[k], y);
+    for (int k = 0; k < K; ++k) y = madd<Fused>(a[k], t[k], y);
     return y;
   }
 };
+using Chain = Chained<Set::fused>;
 struct SumFirst {
   template <class T, int K>
   INLINE static T add(T y, const T (&a)[K], const T (&t)[K]) {

@@ -1,0 +1,11 @@
+// How this set forms y += A (alpha x) and y += alpha A' x.
+#pragma once
+
+#include "blas/kernel/common/gemv_pairs.hpp"
+
+namespace {
+
+constexpr auto gemv_n = gemv_by_columns;
+constexpr auto gemv_t = gemv_by_pairs<0>;
+
+}  // namespace
