@@ -7,8 +7,11 @@
 #include <limits>
 #include <string>
 
+#include "serv/services.hpp"
 #include "support/plain.hpp"
 #include "support/sets.hpp"
+
+extern "C" void* (*tervam_malloc)(std::size_t);
 
 namespace {
 
@@ -84,26 +87,76 @@ TEST(Symmetric, Updates) {
           }
 }
 
+void check_product(const KernelSet& set, idx m, idx n) {
+  for (Side side : {Left, Right})
+    for (Uplo uplo : {Upper, Lower})
+      for (const Factors& f : factors) {
+        const char letters[] = {side, uplo, 0};
+        const idx order = side == Left ? m : n;
+        SCOPED_TRACE(at(set, letters, m, n, f));
+        Field a(order, order, 1), b(m, n, 2), c(m, n, 3);
+        a.forget_other(uplo, order);
+        if (f.beta == 0) c.forget();
+        Field expected = c;
+        plain::xdsymm(side, uplo, m, n, f.alpha, a.mat(), b.mat(), f.beta, expected.mat());
+        if (f.alpha == 0) a.forget(), b.forget();
+        set.level3.xdsymm(side, uplo, m, n, f.alpha, a.mat(), b.mat(), f.beta, c.mat());
+        ASSERT_TRUE(c == expected);
+      }
+}
+
 TEST(Symmetric, Products) {
-  const idx sizes[][2] = {{1, 1}, {3, 7}, {5, 4}, {129, 20}, {20, 129}, {257, 3}, {3, 514}, {2, 1001}};
+  const idx sizes[][2] = {{1, 1}, {3, 7}, {129, 20}, {20, 129}, {257, 3}, {3, 514}, {5, 1001}};
   for (const KernelSet& set : kernel_sets())
-    for (auto [m, n] : sizes)
-      for (Side side : {Left, Right})
-        for (Uplo uplo : {Upper, Lower})
-          for (const Factors& f : factors) {
-            const char letters[] = {side, uplo, 0};
-            const idx order = side == Left ? m : n;
-            if (order > 600) continue;
-            SCOPED_TRACE(at(set, letters, m, n, f));
-            Field a(order, order, 1), b(m, n, 2), c(m, n, 3);
-            a.forget_other(uplo, order);
-            if (f.beta == 0) c.forget();
-            Field expected = c;
-            plain::xdsymm(side, uplo, m, n, f.alpha, a.mat(), b.mat(), f.beta, expected.mat());
-            if (f.alpha == 0) a.forget(), b.forget();
-            set.level3.xdsymm(side, uplo, m, n, f.alpha, a.mat(), b.mat(), f.beta, c.mat());
-            ASSERT_TRUE(c == expected);
+    for (auto [m, n] : sizes) check_product(set, m, n);
+}
+
+int reports;
+
+TEST(Symmetric, ProductWithoutWorkMemory) {
+  const auto allocator = tervam_malloc;
+  serv::free_buffers();
+  tervam_malloc = [](std::size_t) -> void* { return nullptr; };
+  const auto handler = serv::set_xerbla([](const char* name, const std::int32_t* code, std::int32_t) {
+    reports += *code == 1089 && std::string(name) == "xsymm";
+  });
+  for (const KernelSet& set : kernel_sets()) {
+    reports = 0;
+    check_product(set, 41, 18);
+    EXPECT_EQ(reports, 4 * std::size(factors)) << set.name;
+  }
+  serv::set_xerbla(handler);
+  tervam_malloc = allocator;
+}
+
+// The same call on copies that begin at every place in a cache line. In a reproducibility mode the bits must
+// agree; def, tolv and brak never serve one.
+TEST(Symmetric, BitsDoNotDependOnTheAddress) {
+  const idx n = 75, k = 90, ld = 97, size = ld * k;
+  std::vector<double> a(size + 8), b(a), c(a);
+  for (const KernelSet& set : kernel_sets()) {
+    if (&set.level3 == &blas::def::level3 || &set.level3 == &blas::tolv::level3 ||
+        &set.level3 == &blas::brak::level3)
+      continue;
+    for (Uplo uplo : {Upper, Lower})
+      for (Op trans : {NoTrans, Trans}) {
+        std::vector<double> first;
+        for (idx shift = 0; shift < 8; ++shift) {
+          SCOPED_TRACE(std::string(set.name) + char(uplo) + char(trans) + std::to_string(shift));
+          for (idx i = 0; i < size; ++i) {
+            a[i + shift] = std::sin(i), b[i + shift] = std::cos(3 * i), c[i + shift] = std::sin(5 * i);
           }
+          const DMat x{&a[shift], ld}, y{&b[shift], ld}, z{&c[shift], ld};
+          set.level3.xdsyrk(uplo, trans, n, k, 0.3, x, 0.7, z);
+          set.level3.dsyrk_4k(uplo, trans, 4, k, 0.3, x, 0.7, z);
+          set.level3.xdsyr2k(uplo, trans, n, k, 0.3, x, y, 0.7, z);
+          set.level3.xdsymm(trans == NoTrans ? Left : Right, uplo, n, n, 0.3, x, y, 0.7, z);
+          const std::vector<double> result(&c[shift], &c[shift] + size);
+          if (shift == 0) first = result;
+          ASSERT_EQ(std::memcmp(result.data(), first.data(), size * sizeof(double)), 0);
+        }
+      }
+  }
 }
 
 }  // namespace

@@ -9,6 +9,8 @@ namespace {
 
 struct Sym {
   static constexpr idx block = 256;  // order of the diagonal blocks of a symmetric product
+  // Blocks of a symmetric product take all that is stored beside them in one product.
+  static constexpr bool exchange = false;
   // Rank k: the diagonal blocks are cut down to small ones of a kind of their own.
   static constexpr bool squares = false;
   using Diagonal = DiagonalSums<Order<2, 1, 2>, Order<2, 4, 8>, Order<1, 1, 1>>;

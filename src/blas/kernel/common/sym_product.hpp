@@ -9,47 +9,45 @@
 
 namespace {
 
-void scale_matrix(idx m, idx n, double beta, DMat c) {
-  if (beta == 1) return;
-  for (idx j = 1; j <= n; ++j) scale(beta, m, &c(1, j));
-}
-
-// C += alpha S B (left) or alpha B S (right), where S is the symmetric matrix whose uplo triangle a holds.
+// C += alpha S B (left) or alpha B S (right). What is said of rows of B and C holds for columns on the right.
 struct SymmetricProduct {
   Side side;
   Uplo uplo;
-  idx order, width;  // of S; of B and C along the other dimension
+  idx width;  // of B and C across the rows that S couples
   double alpha;
-  CMat a, b;
+  CMat a;  // S, its uplo triangle
+  CMat b;
   DMat c;
-  double* square;  // room for an expanded diagonal block
+  double* square;  // room for a diagonal block of S
 
-  // Rows (left) or columns (right) i ... i + ni - 1 of C take the part of S that lies in k ... k + nk - 1,
-  // off the diagonal.
+  template <class M>
+  INLINE M rows(M x, idx i) const {
+    return side == Left ? x.from(i, 1) : x.from(1, i);
+  }
+  // Rows i of C += factor op(s) times rows k of B.
+  void add(idx i, idx ni, idx k, idx nk, double factor, Op op, CMat s) const {
+    if (side == Left)
+      blas::SET::gemm.xdgemm(op, NoTrans, ni, width, nk, factor, s, rows(b, k), 1, rows(c, i));
+    else blas::SET::gemm.xdgemm(NoTrans, other(op), width, ni, nk, factor, rows(b, k), s, 1, rows(c, i));
+  }
+  // The part of S off its diagonal that takes rows k of B to rows i of C.
   void part(idx i, idx ni, idx k, idx nk) const {
     if (ni <= 0 || nk <= 0) return;
-    if (side == Left) {
-      const bool stored = (uplo == Upper) == (i < k);
-      blas::SET::gemm.xdgemm(stored ? NoTrans : Trans, NoTrans, ni, width, nk, alpha,
-                             stored ? a.from(i, k) : a.from(k, i), b.from(k, 1), 1, c.from(i, 1));
-    } else {
-      const bool stored = (uplo == Upper) == (k < i);
-      blas::SET::gemm.xdgemm(NoTrans, stored ? NoTrans : Trans, width, ni, nk, alpha, b.from(1, k),
-                             stored ? a.from(k, i) : a.from(i, k), 1, c.from(1, i));
-    }
+    if ((uplo == Upper) == (i < k)) add(i, ni, k, nk, alpha, NoTrans, a.from(i, k));
+    else add(i, ni, k, nk, alpha, Trans, a.from(k, i));
   }
-  // The diagonal block of n rows from i on: alpha S as a full square, eight of its columns at a time.
+  // The diagonal block of order n at i, as alpha times a full square; eight of its columns at a time.
   void diagonal(idx i, idx n) const {
     const DMat s{square, n};
     const CMat stored = a.from(i, i);
     const auto scaled = [this](auto v) { return alpha * v; };
     for (idx q = 1; q <= n; q += 8) {
       const idx columns = min(n - q + 1, 8), from = uplo == Upper ? 1 : q + columns;
-      const idx rows = uplo == Upper ? q - 1 : n - from + 1;
+      const idx length = uplo == Upper ? q - 1 : n - from + 1;
       for (idx j = q; j < q + columns; ++j)
-        for (idx p = 0; p < rows; ++p) (&s(from, j))[p] = alpha * (&stored(from, j))[p];
+        for (idx p = 0; p < length; ++p) (&s(from, j))[p] = alpha * (&stored(from, j))[p];
       const auto mirror = [&]<int W>(idx j) {
-        pack_lines<W>(rows, {&stored(from, j), stored.ld, false}, &s(j, from), n, scaled);
+        pack_lines<W>(length, {&stored(from, j), stored.ld, false}, &s(j, from), n, scaled);
       };
       if (columns == 8) mirror.template operator()<8>(q);
       else
@@ -58,18 +56,36 @@ struct SymmetricProduct {
         for (idx p = q; p <= j; ++p)
           s(p, j) = s(j, p) = alpha * (uplo == Upper ? stored(p, j) : stored(j, p));
     }
-    if (side == Left)
-      blas::SET::gemm.xdgemm(NoTrans, NoTrans, n, width, n, 1, s, b.from(i, 1), 1, c.from(i, 1));
-    else blas::SET::gemm.xdgemm(NoTrans, NoTrans, width, n, n, 1, b.from(1, i), s, 1, c.from(1, i));
+    add(i, n, i, n, 1, NoTrans, s);
   }
 
-  // Block after block of B spreads over all of C.
-  void spread(idx block) const {
-    for (idx i = 1; i <= order; i += block) {
-      const idx n = min(block, order - i + 1);
-      part(1, i - 1, i, n);
-      diagonal(i, n);
-      part(i + n, order - i - n + 1, i, n);
+  // Block after block of B goes to all rows of C: products of the depth of a block.
+  void by_depth(idx n) const {
+    for (idx i = 1; i <= n; i += Sym::block) {
+      const idx order = min(n - i + 1, Sym::block), next = i + order;
+      part(1, i - 1, i, order);
+      diagonal(i, order);
+      part(next, n - next + 1, i, order);
+    }
+  }
+  // Each block exchanges with all that is stored beside it: products as deep as they can be. On the right,
+  // halves that hold more than a block exchange first.
+  void by_exchange(idx from, idx n) const {
+    const auto exchange = [this](idx i, idx ni, idx k, idx nk) { part(i, ni, k, nk), part(k, nk, i, ni); };
+    if (side == Right && n > 2 * Sym::block) {
+      const idx half = n / 2, middle = from + n - half;
+      exchange(from, n - half, middle, half);
+      by_exchange(from, n - half);
+      by_exchange(middle, half);
+      return;
+    }
+    for (idx i = from; i < from + n; i += Sym::block) {
+      const idx order = min(from + n - i, Sym::block), next = i + order;
+      const bool diagonal_last = side == Left && uplo == Lower;
+      if (!diagonal_last) diagonal(i, order);
+      if (uplo == Upper) exchange(i, order, next, from + n - next);
+      else exchange(i, order, from, i - from);
+      if (diagonal_last) diagonal(i, order);
     }
   }
 };
@@ -80,43 +96,46 @@ void symm_unblocked(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CM
   const auto begin = [&](double& c, double first) { c = beta == 0 ? first : madd(beta, c, first); };
   for (idx j = 1; j <= n && side == Left; ++j)
     for (idx step = 1; step <= m; ++step) {
+      // The rows that the stored part of column i couples with row i have their beta already.
       const idx i = uplo == Upper ? step : m - step + 1;
-      const idx from = uplo == Upper ? 1 : i + 1, length = uplo == Upper ? i - 1 : m - i;
-      const double t = alpha * b(i, j);
-      const double sum = ordered_sum<O>(length, b.down(from, j), a.down(from, i), 0);
-      for (idx k = from; k < from + length; ++k) c(k, j) = madd(t, a(k, i), c(k, j));
-      begin(c(i, j), t * a(i, i));
+      const idx from = uplo == Upper ? 1 : i + 1, length = step - 1;
+      const double factor = alpha * b(i, j),
+                   sum = ordered_sum<O>(length, b.down(from, j), a.down(from, i), 0);
+      for (idx k = from; k < from + length; ++k) c(k, j) = madd(factor, a(k, i), c(k, j));
+      begin(c(i, j), factor * a(i, i));
       c(i, j) += alpha * sum;
     }
   for (idx j = 1; j <= n && side == Right; ++j) {
-    const double t = alpha * a(j, j);
-    for (idx i = 1; i <= m; ++i) begin(c(i, j), t * b(i, j));
+    for (idx i = 1; i <= m; ++i) begin(c(i, j), alpha * a(j, j) * b(i, j));
     for (idx k = 1; k <= n; ++k) {
       if (k == j) continue;
-      const double t = alpha * ((uplo == Upper) == (k < j) ? a(k, j) : a(j, k));
-      for (idx i = 1; i <= m; ++i) c(i, j) = madd(t, b(i, k), c(i, j));
+      const double factor = alpha * ((uplo == Upper) == (k < j) ? a(k, j) : a(j, k));
+      for (idx i = 1; i <= m; ++i) c(i, j) = madd(factor, b(i, k), c(i, j));
     }
   }
 }
 
 void xdsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta, DMat c) {
+  const Scratch<double> square(Sym::block * Sym::block, 64);
+  const bool refused = serv::check_ptr(square.get(), "xsymm");
   if (m <= 0 || n <= 0) return;
-  if (alpha == 0) return scale_matrix(m, n, beta, c);
-  constexpr idx block = Sym::block;
-  const Scratch<double> square(block * block, 64);
-  if (serv::check_ptr(square.get(), "xsymm")) return symm_unblocked(side, uplo, m, n, alpha, a, b, beta, c);
-  scale_matrix(m, n, beta, c);
-  const idx strip = side == Left && uplo == Upper ? 1000 : 5000;
-  if (side == Left)
-    for (idx j = 1; j <= n; j += strip)
-      SymmetricProduct{side,         uplo,         m,           min(strip, n - j + 1), alpha, a,
-                       b.from(1, j), c.from(1, j), square.get()}
-          .spread(block);
-  else
-    for (idx i = 1; i <= m; i += strip)
-      SymmetricProduct{side,         uplo,         n,           min(strip, m - i + 1), alpha, a,
-                       b.from(i, 1), c.from(i, 1), square.get()}
-          .spread(block);
+  const auto scale = [&] {
+    if (beta != 1) blas::SET::gemm.dgemm_mscale(m, n, beta, c);
+  };
+  if (alpha == 0) return scale();
+  if (refused) return symm_unblocked(side, uplo, m, n, alpha, a, b, beta, c);
+  scale();
+  const idx order = side == Left ? m : n, width = side == Left ? n : m;
+  if constexpr (Sym::exchange) {
+    SymmetricProduct{side, uplo, width, alpha, a, b, c, square.get()}.by_exchange(1, order);
+  } else {
+    const idx strip = side == Left && uplo == Upper ? 1000 : 5000;
+    for (idx w = 1; w <= width; w += strip) {
+      const auto from = [&](auto x) { return side == Left ? x.from(1, w) : x.from(w, 1); };
+      SymmetricProduct{side, uplo, min(width - w + 1, strip), alpha, a, from(b), from(c), square.get()}
+          .by_depth(order);
+    }
+  }
 }
 
 }  // namespace
