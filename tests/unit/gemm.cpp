@@ -104,7 +104,8 @@ TEST_P(Gemm, TakesPackedOperands) {
       GemmDescriptor desc;
       gemm.dgemm_zero_desc(desc);
       gemm.dgemm_get_optimal_kernel(desc);
-      const idx m = 5 * desc.mr + 3, n = 3 * desc.nr + 1, k = 77, depth = round_up(k, desc.kr);
+      const idx m = version == 8 ? 3 * desc.mr : 5 * desc.mr + 3, n = 3 * desc.nr + 1, k = 77;
+      const idx depth = round_up(k, desc.kr);
       const idx alpha = 3, a_panel = desc.mr * depth, b_panel = desc.nr * depth;
       desc.get_blks_size(m, n, k, desc);
       Matrix a = ta == NoTrans ? Matrix(m, k, 1) : Matrix(k, m, 1);

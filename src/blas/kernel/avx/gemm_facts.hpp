@@ -12,9 +12,7 @@ struct GemmFacts {
   using Columns = Panels<Panel{4}, Panel{2}, Panel{1}>;
   static constexpr bool two_chains(int h, int w) { return h <= 4 && w == 1; }
   static constexpr int versions = 2 | 8 | 32 | 128;
-  static Blocks blocks(idx, idx n, idx k) {
-    return {5000, round_up(min(n, k < 32 ? 16 : 256), nr), block_depth(k, 256)};
-  }
+  static Blocks blocks(idx, idx, idx k) { return {192, 4096, block_depth(k, 256)}; }
 };
 
 using Blocked = BlockedProduct<GemmFacts>;

@@ -7,14 +7,12 @@
 namespace {
 
 struct GemmFacts {
-  static constexpr idx mr = 8, nr = 30, kr = 8;
-  using Rows = Panels<Panel{8, 1}>;
-  // A last panel with few columns costs only the columns that it needs, by sixes.
-  using Columns =
-      Panels<Panel{30, 25}, Panel{30, 19, 24}, Panel{30, 13, 18}, Panel{30, 7, 12}, Panel{30, 1, 6}>;
+  static constexpr idx mr = 24, nr = 8, kr = 1;
+  using Rows = Panels<Panel{24}, Panel{16}, Panel{8, 1}>;
+  using Columns = Panels<Panel{8, 6}, Panel{4, 3}, Panel{2}, Panel{1}>;
   static constexpr bool two_chains(int, int) { return false; }
   static constexpr int versions = 2 | 8 | 32;
-  static Blocks blocks(idx, idx, idx) { return {4096, 120, 336}; }
+  static Blocks blocks(idx, idx, idx) { return {144, 4096, 336}; }
 };
 
 using Blocked = BlockedProduct<GemmFacts>;

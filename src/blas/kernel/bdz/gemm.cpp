@@ -6,7 +6,7 @@
 namespace {
 
 struct Facts {
-  static constexpr idx mr = 12, nr = 4, mb = 5004, nb = 192;
+  static constexpr idx mr = 12, nr = 4, mb = 240, nb = 4096;
   using Rows = Panels<Panel{12}>;
   using Columns = Panels<Panel{4}>;
   static constexpr bool two_chains(int, int) { return false; }

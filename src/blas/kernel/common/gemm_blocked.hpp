@@ -39,16 +39,24 @@ struct BlockedProduct {
   // Sums go on from what C holds, instead of being added to it at the end of each block.
   static constexpr bool chained = requires { Facts::chained; };
 
-  // C += A B, or C := A B.
+  // C += A B, or C := A B. A panel of B stays in the first cache while all of A passes, and C is met down its
+  // columns.
   static void multiply_packed(idx m, idx n, idx k, Packed a, Packed b, bool overwrite, DMat c) {
-    Facts::Rows::each(m, [&]<Panel P>(idx i, idx rows) {
-      Facts::Columns::each(n, [&]<Panel Q>(idx j, idx columns) {
+    Facts::Columns::each(n, [&]<Panel Q>(idx j, idx columns) {
+      Facts::Rows::each(m, [&]<Panel P>(idx i, idx rows) {
         const DMat tile = c.from(i + 1, j + 1);
+        prefetch<P.used, Q.used>(tile, columns);
         Tile<P.used, Q.used> t{};
         if constexpr (chained) t = read<P.used, Q.used>(tile);
         if constexpr (Facts::two_chains(P.used, Q.used))
           multiply_in_two(t, k, a.at<P>(i), P.width, b.at<Q>(j), Q.width, 1);
-        else multiply(t, k, a.at<P>(i), P.width, b.at<Q>(j), Q.width, 1);
+        else {
+          // The next panel of B comes from the third cache a line at a time while this one is at work: its
+          // first lines during the first tile, and so on.
+          const double* next = b.at<Q>(j) + Q.width * k + min(i / P.width * 2 * k, (Q.width - 2) * k);
+          multiply(t, k, a.at<P>(i), P.width, b.at<Q>(j), Q.width, 1,
+                   [=](idx l) { __builtin_prefetch(next + 2 * l, 0, 2); });
+        }
         if (overwrite || chained) write(t, rows, columns, tile, [](auto, auto sum) { return sum; });
         else write(t, rows, columns, tile, [](auto old, auto sum) { return old + sum; });
       });
@@ -66,21 +74,22 @@ struct BlockedProduct {
   static void multiply_blocks(idx m, idx n, idx k, double alpha, const Factors& f, bool overwrite, DMat c,
                               Blocks block, double* work) {
     double* const b_area = work + block.m * block.k;
-    for (idx i = 0; i < m; i += block.m)
+    for (idx j = 0; j < n; j += block.n)
       for (idx l = 0; l < k; l += block.k) {
-        const idx height = min(m - i, block.m), depth = min(k - l, block.k);
-        const Packed a = f.a_packed ? Packed{f.a.p, f.a.ld / mr}.from(i, l) : Packed{work, depth};
-        for (idx j = 0; j < n; j += block.n) {
-          const idx width = min(n - j, block.n);
-          const Packed b = f.b_packed ? Packed{f.b.p, f.b.ld / nr}.from(j, l) : Packed{b_area, depth};
-          if (!f.b_packed) pack_b(depth, width, f.b.from(j, l), b_area, depth);
-          // A strip of A meets its first columns of B straight after it was packed, still in the first cache.
-          const idx strip = f.a_packed || j > 0 ? height : mr;
-          for (idx s = 0; s < height; s += strip) {
-            const idx lines = min(height - s, strip);
-            if (strip == mr) pack_a(lines, depth, f.a.from(i + s, l), work + s * depth, depth, alpha);
-            multiply_packed(lines, width, depth, a.from(s, 0), b, overwrite && l == 0,
-                            c.from(i + s + 1, j + 1));
+        const idx width = min(n - j, block.n), depth = min(k - l, block.k);
+        const Packed b = f.b_packed ? Packed{f.b.p, f.b.ld / nr}.from(j, l) : Packed{b_area, depth};
+        for (idx i = 0; i < m; i += block.m) {
+          const idx height = min(m - i, block.m);
+          const Packed a = f.a_packed ? Packed{f.a.p, f.a.ld / mr}.from(i, l) : Packed{work, depth};
+          if (!f.a_packed) pack_a(height, depth, f.a.from(i, l), work, depth, alpha);
+          // A panel of B meets its first rows of A straight after it was packed, still in the first cache.
+          const bool packs = !f.b_packed && i == 0;
+          const idx strip = packs ? nr : width;
+          for (idx s = 0; s < width; s += strip) {
+            const idx columns = min(width - s, strip);
+            if (packs) pack_b(depth, columns, f.b.from(j + s, l), b_area + s * depth, depth);
+            multiply_packed(height, columns, depth, a, b.from(s, 0), overwrite && l == 0,
+                            c.from(i + 1, j + s + 1));
           }
         }
       }

@@ -9,7 +9,7 @@ namespace {
 // Eight sums in a tile hide their latency. Two columns need the fewest steps to spread B over the lanes.
 template <bool RestFirst>
 struct SseTiles {
-  static constexpr idx mr = 8, nr = 2, mb = 4096, nb = 256;
+  static constexpr idx mr = 8, nr = 2, mb = 192, nb = 4096;
   using Rows = Panels<Panel{8, 5}, Panel{4, 3}, Panel{2, 1}>;
   using Columns = Panels<Panel{2}, Panel{1}>;
   static constexpr bool two_chains(int, int) { return false; }

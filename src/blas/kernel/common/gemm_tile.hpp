@@ -34,13 +34,23 @@ INLINE void step(Tile<H, W>& t, const double* a, const double* b, idx column) {
   }
 }
 
+struct Nothing {
+  INLINE void operator()(idx) const {}
+};
+
 // t += op(A) op(B) over the depth k, in rising order. A and B may be packed or the caller's own: a step of
-// the depth is `a_step` and `b_step` doubles on, the next column of B `b_column`.
-template <bool Fused = Set::fused, int H, int W>
+// the depth is `a_step` and `b_step` doubles on, the next column of B `b_column`. `meanwhile` is called
+// before each four steps, with the first of them.
+template <bool Fused = Set::fused, int H, int W, class Meanwhile = Nothing>
 INLINE void multiply(Tile<H, W>& t, idx k, const double* a, idx a_step, const double* b, idx b_step,
-                     idx b_column) {
-#pragma clang loop unroll_count(4)
-  for (idx l = 0; l < k; ++l) step<Fused>(t, a + l * a_step, b + l * b_step, b_column);
+                     idx b_column, Meanwhile meanwhile = {}) {
+  idx l = 0;
+  for (; l + 4 <= k; l += 4) {
+    meanwhile(l);
+#pragma clang loop unroll(full)
+    for (int q = 0; q < 4; ++q) step<Fused>(t, a + (l + q) * a_step, b + (l + q) * b_step, b_column);
+  }
+  for (; l < k; ++l) step<Fused>(t, a + l * a_step, b + l * b_step, b_column);
 }
 
 // The same in two chains that hide the latency of a small tile: even and odd steps are summed apart, joined
@@ -67,6 +77,16 @@ INLINE Tile<H, W> read(DMat c) {
   for (int j = 0; j < W; ++j)
     for (int r = 0; r < T::vectors; ++r) t.sum[j][r] = load<T::lanes>(c.p + r * T::lanes + j * c.ld);
   return t;
+}
+
+// Fetches the tile's part of C while its sums run.
+template <int H, int W>
+INLINE void prefetch(DMat c, idx columns) {
+#pragma clang loop unroll(full)
+  for (int j = 0; j < W; ++j)
+#pragma clang loop unroll(full)
+    for (int i = 0; i < H; i += 8)
+      if (j < columns) __builtin_prefetch(&c(i + 1, j + 1), 1);
 }
 
 // Hands each column segment of the tile to put(address in C, sums). Of a tile that hangs over the edge only
