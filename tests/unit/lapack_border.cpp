@@ -2,8 +2,11 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <string>
+#include <utility>
 
 #include "lapack/iface/border.hpp"
+#include "serv/kernel/jorv_memory.hpp"
 
 namespace lapack {
 
@@ -73,6 +76,20 @@ TEST(LapackBorder, AStopIsAFailureOnlyInside) {
   Call call;
   call('S', 3, nullptr);
   EXPECT_EQ(call.info, 0);
+}
+
+TEST(LapackBorder, ARefusedCopyIsReportedAndNothingElseHappens) {
+  Call call;
+  serv::free_buffers();  // the library would take one of those again
+  testing::internal::CaptureStdout();
+  const auto usual = std::exchange(tervam_malloc, [](std::size_t) -> void* { return nullptr; });
+  call('N', 3, nullptr);
+  tervam_malloc = usual;
+  EXPECT_NE(testing::internal::GetCapturedStdout().find("Not enough work memory in function DPROBE"),
+            std::string::npos);
+  EXPECT_EQ(call.info, -1023);
+  EXPECT_EQ(call.found, 99);
+  EXPECT_EQ(call.out, (Call::Three{-1, -1, -1}));
 }
 
 }  // namespace
