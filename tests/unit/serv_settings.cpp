@@ -3,6 +3,7 @@
 #include <omp.h>
 
 #include "serv/kernel/cores.hpp"
+#include "serv/kernel/jorv_msg_support.hpp"
 #include "support/child.hpp"
 #include "support/processors.hpp"
 
@@ -203,6 +204,47 @@ TEST(Settings, RanksShareTheCores) {
        },
        {std::min(cores, omp_get_max_threads()), 1}},
   });
+}
+
+TEST(Settings, BufferCachesCanBeOff) {
+  // Whether a returned buffer stays, and whether the host may still switch that off.
+  const auto ask = [] {
+    serv::deallocate(serv::allocate(1000, 64));
+    return Answers{serv::mem_stat(nullptr) > 0, serv::disable_fast_mm()};
+  };
+  check({
+      {{}, ask, {1, 0}},
+      {{"JORV_DISABLE_FAST_MM=0"}, ask, {0, 0}},
+      {{"JORV_MM_DISABLE=x"}, ask, {0, 0}},
+      {{"JORV_MM_DISABLE=" + std::string(40, '1')}, ask, {1, 0}},
+      {{},
+       [] {
+         const int early = serv::disable_fast_mm();
+         serv::deallocate(serv::allocate(1000, 64));
+         return Answers{early, serv::mem_stat(nullptr) > 0};
+       },
+       {1, 0}},
+  });
+}
+
+TEST(Settings, Language) {
+  const auto after_a_message = [] {
+    serv::get_msg(6, 0);
+    const char* language = std::getenv("LANG");
+    return language ? Answers(language, language + std::strlen(language)) : Answers{-1};
+  };
+  check({
+      {{"LANG=xy.UTF-8"}, after_a_message, {'x', 'y'}},  // as catalogs are named
+      {{"LANG=xy"}, after_a_message, {'x', 'y'}},
+      {{}, after_a_message, {-1}},
+  });
+}
+
+TEST(Settings, TranslationsMustReadTheSameValues) {
+  const char* text = "Parameter %d of %s.";
+  for (const char* good : {"%5d %%n %-20s", "%d%s"}) EXPECT_TRUE(serv::same_conversions(good, text)) << good;
+  for (const char* bad : {"", "%d", "%s %d", "%ld %s", "%*d %s", "%2$s %1$d", "%d %s %s", "%d %n", "%d %"})
+    EXPECT_FALSE(serv::same_conversions(bad, text)) << bad;
 }
 
 TEST(Settings, MachineFromItsDescription) {

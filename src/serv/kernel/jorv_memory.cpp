@@ -29,7 +29,7 @@ struct Slot {
 
 struct alignas(128) Record {
   Slot slots[5];
-  std::atomic<bool> abandoned;  // its thread has ended
+  bool abandoned;  // its thread has ended; under the lock
 };
 
 constinit Record records[Threads + 1]{};  // the first one is nobody's

@@ -70,6 +70,7 @@ constexpr struct {
     {34, Leaf7Ebx, 1u << 28, Zmm},           // AVX512CD
     {35, Leaf7Ebx, 1u << 29, Fxsr},          // SHA
     {36, Leaf7Ebx, 1u << 14, Bounds},        // MPX
+    {63, Extended1Ecx, 1u << 16, Ymm},       // FMA4
 };
 
 [[noreturn]] void below_minimum() {
@@ -134,12 +135,8 @@ bool vendor_is(const char* characters) {
 }
 
 int32_t arvon_cpu_true() {
-  int32_t tuned = processor->tuned.load(std::memory_order_relaxed);
-  if (tuned < 0) {  // CPUID costs a microsecond on a virtual machine
-    tuned = *processor->tuned_vendor == '\0' || vendor_is(processor->tuned_vendor);
-    processor->tuned.store(tuned, std::memory_order_relaxed);
-  }
-  return tuned;
+  return once(processor->tuned,
+              [] { return *processor->tuned_vendor == '\0' || vendor_is(processor->tuned_vendor); });
 }
 
 int32_t cpuhasulx_true() { return (features() & Sse41) != 0; }

@@ -20,11 +20,19 @@ struct Processor {
 
   // Found out at the first need.
   std::atomic<uint64_t> features{0};
-  std::atomic<int32_t> tuned{-1}, code{-1}, microarchitecture{-1};
+  std::atomic<int32_t> tuned{-1}, barcelona{-1}, code{-1}, microarchitecture{-1};
   std::atomic<bool> caches_read{false};
   int32_t caches[5]{};  // the number of levels and the bytes of each
 };
 extern constinit Processor* processor;
+
+// What `find` says, asked once: CPUID costs more than a microsecond on a virtual machine.
+template <class Find>
+int32_t once(std::atomic<int32_t>& known, Find find) {
+  int32_t answer = known.load(std::memory_order_relaxed);
+  if (answer < 0) known.store(answer = find(), std::memory_order_relaxed);
+  return answer;
+}
 
 // Bits of the feature word; bit 0 marks it as computed.
 enum Feature : uint64_t {
@@ -36,6 +44,7 @@ enum Feature : uint64_t {
   Aes = 1ull << 14,
   Avx = 1ull << 16,
   Fma = 1ull << 18,
+  Fma4 = 1ull << 63,
   Avx2Level = Avx | Fma | 1ull << 13 | 1ull << 19 | 1ull << 20 | 1ull << 23,
   Avx512OrqLevel = Avx2Level | 1ull << 27 | 1ull << 32 | 1ull << 33 | 1ull << 34,
 };

@@ -66,31 +66,30 @@ int32_t cpuhasqmr() {
 }
 
 int32_t cpuisbulldozer() {
-  if (cbwr_get(1) > Branch::Auto || arvon_cpu_true() || !(features() & Avx)) return 0;
   // The kernels of this class fuse products and sums, in the one encoding or the other.
-  constexpr uint32_t Fma4 = 1u << 16;
-  if (features() & Fma) return 1;
-  return processor->cpuid(0x80000000, 0).eax >= 0x80000001 && processor->cpuid(0x80000001, 0).ecx & Fma4;
+  return cbwr_get(1) <= Branch::Auto && !arvon_cpu_true() && features() & Avx && features() & (Fma | Fma4);
 }
 
 int32_t cpuisitbarcelona() {
-  if (cbwr_get(1) > Branch::Auto || arvon_cpu_true() || !vendor_is("AuthenticAMD")) return 0;
-  const uint32_t signature = processor->cpuid(1, 0).eax, family = signature >> 8 & 0xF;
-  return family == 0xF && (signature >> 20 & 0xFF) == 1;
+  if (cbwr_get(1) > Branch::Auto) return 0;
+  return once(processor->barcelona, [] {
+    const uint32_t family = 0xF00, extended_family = 0xFF << 20;
+    return !arvon_cpu_true() && vendor_is("AuthenticAMD") &&
+           (processor->cpuid(1, 0).eax & (family | extended_family)) == (0xF00 | 1 << 20);
+  });
 }
 
 int32_t get_microarchitecture() {
   if (!arvon_cpu()) return 0;
-  if (const int32_t known = processor->microarchitecture.load(std::memory_order_relaxed); known >= 0)
-    return known;
-  const int32_t code = cpu_detect();
-  const long forced = number_setting("JORV_DEBUG_CPU_MA").value_or(-1);
-  int32_t answer = 0;
-  if (code == 2) answer = cpuhasulx() ? 33 : 32;
-  if (code == 3) answer = forced == 66 || (forced != 64 && features() & Aes && cbwr_get(1) == 1) ? 66 : 64;
-  if (code == 4) answer = 128;
-  processor->microarchitecture.store(answer, std::memory_order_relaxed);
-  return answer;
+  return once(processor->microarchitecture, [] {
+    const int32_t code = cpu_detect();
+    if (code == 2) return cpuhasulx() ? 33 : 32;
+    if (code == 4) return 128;
+    if (code != 3) return 0;
+    const long forced = number_setting("JORV_DEBUG_CPU_MA").value_or(0);
+    if (forced == 64 || forced == 66) return static_cast<int>(forced);
+    return features() & Aes && cbwr_get(1) == Branch::Off ? 66 : 64;
+  });
 }
 
 void cache_info(int32_t* table) {
