@@ -3,9 +3,13 @@
 
 #include <cmath>
 #include <limits>
+#include <string>
 
+#include "serv/services.hpp"
 #include "support/plain.hpp"
 #include "support/sets.hpp"
+
+extern "C" void* (*tervam_malloc)(std::size_t);
 
 namespace {
 
@@ -110,6 +114,47 @@ TEST_P(Triangular, AlphaZeroClearsAndReadsNothing) {
     kernel(Left, Upper, NoTrans, NonUnit, 3, 2, -0.0, a.mat(), c.mat());
     EXPECT_EQ(difference(c.v, zero.v), 0);
   }
+}
+
+TEST_P(Triangular, SameBitsAtAnyAddress) {
+  for (const std::string replaced : {"def", "tolv", "brak"})
+    if (replaced == GetParam().name) GTEST_SKIP() << "cnr_def takes its place where bits count";
+  const idx n = 150, others = 31;
+  std::vector<double> a(n * n + 1), b(n * others + 1);
+  for (double& v : a) v = small(1000) / 7e5;
+  for (idx i = 0; i < n; ++i) a[i * (n + 1)] = 1.1;
+  for (double& v : b) v = small(1000) / 7.0;
+  for (const auto kernel : {GetParam().level3.xdtrsm, GetParam().level3.xdtrmm})
+    each_case([&](Side side, Uplo uplo, Op op, Diag diag) {
+      const idx rows = side == Left ? n : others;
+      std::vector<double> here = b, there(b.size() + 1), a_there(a.size() + 1);
+      std::copy(b.begin(), b.end(), there.begin() + 1);
+      std::copy(a.begin(), a.end(), a_there.begin() + 1);
+      kernel(side, uplo, op, diag, rows, n * others / rows, 3, {a.data(), n}, {here.data(), rows});
+      kernel(side, uplo, op, diag, rows, n * others / rows, 3, {&a_there[1], n}, {&there[1], rows});
+      there.erase(there.begin());
+      ASSERT_EQ(difference(here, there), 0);
+    });
+}
+
+std::string reports;
+
+TEST_P(Triangular, RefusedMemoryIsReportedOnceAndTheSolutionComplete) {
+  Matrix a = triangle(150, Upper, NonUnit), x = integers(7, 150), b = x;
+  plain::xdtrmm(Right, Upper, NoTrans, NonUnit, 7, 150, 1, a.mat(), b.mat());
+  serv::free_buffers();
+  const auto malloc = std::exchange(tervam_malloc, [](std::size_t) -> void* { return nullptr; });
+  const auto handler = serv::set_xerbla([](const char* name, const int* code, int length) {
+    const std::string report = std::string(name, length) + std::to_string(*code);
+    if (report.starts_with("xtr")) reports += report;  // matrix products report for themselves
+  });
+  reports.clear();
+  GetParam().level3.xdtrsm(Right, Upper, NoTrans, NonUnit, 7, 150, 1, a.mat(), b.mat());
+  tervam_malloc = malloc;
+  serv::set_xerbla(handler);
+  EXPECT_EQ(difference(b.v, x.v), 0);
+  // The two sets that cut into blocks of 32 need no memory.
+  EXPECT_EQ(reports, std::string(GetParam().name).starts_with("brak") ? "" : "xtrsm1089");
 }
 
 }  // namespace

@@ -7,8 +7,8 @@ namespace {
 
 struct TriFacts : WideCuts {
   static constexpr int unknowns = 4, vectors = 3;  // the block of sums in registers
-  static constexpr bool sums_apart = false;
-  static constexpr bool divides(bool) { return false; }
+  static constexpr bool sums_apart = false;        // the terms are summed before the right-hand side joins
+  static constexpr bool divides_left = false;      // a solve from the left has no reciprocals
 };
 
 }  // namespace

@@ -10,7 +10,7 @@
 
 #include <utility>
 
-#include "blas/kernel/common/lanes.hpp"
+#include "blas/kernel/common/gemm_tile.hpp"
 #include "tri_facts.hpp"
 
 namespace {
@@ -19,7 +19,7 @@ enum class Job { solve, multiply };
 
 namespace tri {
 
-constexpr int W = Set::lanes, U = TriFacts::unknowns, R = TriFacts::vectors;
+constexpr int W = Set::lanes, U = TriFacts::unknowns, width = TriFacts::vectors * W;
 
 // Elements by position, at signed distances from the first.
 template <class T>
@@ -34,7 +34,10 @@ using Sides = Positions<double>;           // (position, right-hand side)
 
 // --- the triangle as the kernels read it: blocks of U positions, each term for all of them at once ---
 
-constexpr idx packed_size(idx order) { return round_up(order, U) * (round_up(order, U) + 1) / 2; }
+constexpr idx packed_size(idx order) {
+  const idx all = round_up(order, U);
+  return round_up(all * (all + 1) / 2, 8);  // the panel behind it begins with a cache line
+}
 
 // A solve adds the negative of its terms and multiplies by the reciprocal of the diagonal, or divides.
 template <Job job>
@@ -57,66 +60,56 @@ void pack(idx order, Triangle a, bool unit, bool divide, double alpha, double* t
   }
 }
 
-// --- kernels over a panel of N vectors a position ---
+// --- kernels over a panel of H right-hand sides a position ---
 
-template <int N>
-struct Tile {
-  V<W> x[U][N];
-};
-
-// Adds the terms of `count` positions, one after the other.
-template <bool fused, int N>
-INLINE const double* add_terms(Tile<N>& sum, idx count, const double* t, const double* panel) {
-  for (; count > 0; --count, t += U, panel += N * W) {
-    V<W> y[N];
-    for (int r = 0; r < N; ++r) y[r] = load<W>(panel + r * W);
-    for (int u = 0; u < U; ++u)
-      for (int r = 0; r < N; ++r) sum.x[u][r] = madd<fused>(splat<W>(t[u]), y[r], sum.x[u][r]);
-  }
-  return t;
-}
-
-template <int N, bool divide>
-void solve(idx order, const double* t, double* panel) {
+template <int H, bool divide>
+void solve(idx order, const double* t, double* panel, idx step) {
+  using Sums = Tile<H, U>;
   for (idx s = 0; s < order; s += U) {
-    double* const here = panel + s * N * W;
-    const auto old = [&](int u, int r) { return load<W>(here + (u * N + r) * W); };
-    Tile<N> sum;
+    double* const here = panel + s * step;
+    const auto old = [&](int u, int r) { return load<W>(here + u * step + r * W); };
+    Sums x;
     for (int u = 0; u < U; ++u)
-      for (int r = 0; r < N; ++r) sum.x[u][r] = TriFacts::sums_apart ? V<W>{} : old(u, r);
-    t = add_terms<Set::fused>(sum, s, t, panel);
+      for (int r = 0; r < Sums::vectors; ++r) x.sum[u][r] = TriFacts::sums_apart ? V<W>{} : old(u, r);
+    multiply(x, s, panel, step, t, U, 1);
+    t += s * U;
+#pragma clang loop unroll(full)
     for (int v = 0; v < U; ++v) {
       const V<W> own = splat<W>(*t++);
-      for (int r = 0; r < N; ++r) {
-        const V<W> rest = TriFacts::sums_apart ? old(v, r) + sum.x[v][r] : sum.x[v][r];
-        sum.x[v][r] = divide ? rest / own : rest * own;
-        store<W>(here + (v * N + r) * W, sum.x[v][r]);
+      for (int r = 0; r < Sums::vectors; ++r) {
+        const V<W> rest = TriFacts::sums_apart ? old(v, r) + x.sum[v][r] : x.sum[v][r];
+        x.sum[v][r] = divide ? rest / own : rest * own;
+        store<W>(here + v * step + r * W, x.sum[v][r]);
       }
       for (int u = v + 1; u < U; ++u, ++t)
-        for (int r = 0; r < N; ++r) sum.x[u][r] = madd(splat<W>(*t), sum.x[v][r], sum.x[u][r]);
+        for (int r = 0; r < Sums::vectors; ++r) x.sum[u][r] = madd(splat<W>(*t), x.sum[v][r], x.sum[u][r]);
     }
   }
 }
 
 // Each sum begins with the diagonal and goes away from it.
-template <int N, bool fused>
-void multiply(idx order, const double* t, double* panel) {
+template <int H, bool fused>
+void product(idx order, const double* t, double* panel, idx step) {
+  using Sums = Tile<H, U>;
   for (idx s = 0; s < order; s += U) {
-    double* const here = panel + s * N * W;
-    Tile<N> sum;
+    double* const here = panel + s * step;
+    Sums x;
+#pragma clang loop unroll(full)
     for (int v = 0; v < U; ++v) {
-      V<W> y[N];
-      for (int r = 0; r < N; ++r) {
-        y[r] = load<W>(here + (v * N + r) * W);
-        sum.x[v][r] = splat<W>(*t) * y[r];
+      V<W> y[Sums::vectors];
+      for (int r = 0; r < Sums::vectors; ++r) {
+        y[r] = load<W>(here + v * step + r * W);
+        x.sum[v][r] = splat<W>(*t) * y[r];
       }
       ++t;
       for (int u = 0; u < v; ++u, ++t)
-        for (int r = 0; r < N; ++r) sum.x[u][r] = madd<fused>(splat<W>(*t), y[r], sum.x[u][r]);
+        for (int r = 0; r < Sums::vectors; ++r) x.sum[u][r] = madd<fused>(splat<W>(*t), y[r], x.sum[u][r]);
     }
-    t = add_terms<fused>(sum, order - s - U, t, here + U * N * W);
+    const idx rest = max(order - s - U, 0);
+    multiply<fused>(x, rest, here + U * step, step, t, U, 1);
+    t += rest * U;
     for (int u = 0; u < U; ++u)
-      for (int r = 0; r < N; ++r) store<W>(here + (u * N + r) * W, sum.x[u][r]);
+      for (int r = 0; r < Sums::vectors; ++r) store<W>(here + u * step + r * W, x.sum[u][r]);
   }
 }
 
@@ -137,39 +130,37 @@ INLINE void transpose(V<W> (&v)[W]) {
   }
 }
 
-template <int N, bool in>
+template <int H, bool in>
 void move(idx order, idx count, Sides b, double* panel) {
-  const auto vector = [](double* to, const double* from) { store<W>(to, load<W>(from)); };
-  idx s = 0;
-  if (count == N * W && b.column == 1) {
-    for (; s < order; ++s)
-      for (int r = 0; r < N * W; r += W) {
-        double *const inside = panel + s * N * W + r, *const outside = &b(s, r);
-        in ? vector(inside, outside) : vector(outside, inside);
+  const auto line = [=](idx s, int r) { return panel + s * H + r; };
+  if (count == H && b.column == 1) {
+    for (idx s = 0; s < order; ++s)
+      for (int r = 0; r < H; r += W) {
+        double* const outside = &b(s, r);
+        store<W>(in ? line(s, r) : outside, load<W>(in ? outside : line(s, r)));
       }
-  } else if (count == N * W) {
-    for (; s + W <= order; s += W)
-      for (int r = 0; r < N * W; r += W) {
-        // Positions may run against the memory: line i of it is then position W - 1 - i.
+  } else if (count == H && order >= W) {
+    for (idx next = 0; next < order; next += W)
+      for (int r = 0; r < H; r += W) {
+        const idx s = min(next, order - W);  // the last block overlaps the one before
+        // Positions may run against the memory: value i of a column is then position W - 1 - i.
         double* const outside = &b(b.row > 0 ? s : s + W - 1, r);
-        const auto inside = [&](int i) { return panel + (s + (b.row > 0 ? i : W - 1 - i)) * N * W + r; };
+        const auto inside = [&](int i) { return line(s + (b.row > 0 ? i : W - 1 - i), r); };
         V<W> v[W];
         for (int i = 0; i < W; ++i) v[i] = load<W>(in ? outside + i * b.column : inside(i));
         transpose(v);
         for (int i = 0; i < W; ++i) store<W>(in ? inside(i) : outside + i * b.column, v[i]);
       }
+  } else {
+    for (idx s = 0; s < order; ++s)
+      for (int r = 0; r < H; ++r)
+        if (in) *line(s, r) = r < count ? b(s, r) : 0;
+        else if (r < count) b(s, r) = *line(s, r);
   }
-  for (; s < order; ++s)
-    for (idx r = 0; r < N * W; ++r) {
-      double& inside = panel[s * N * W + r];
-      if (r >= count) inside = 0;
-      else if (in) inside = b(s, r);
-      else b(s, r) = inside;
-    }
   // Terms of the positions that fill the last block add nothing: x + 0 (-0.0) is x, also for x = -0.0.
   if (in)
-    for (; s < round_up(order, U); ++s)
-      for (int r = 0; r < N * W; ++r) panel[s * N * W + r] = -0.0;
+    for (idx s = order; s < round_up(order, U); ++s)
+      for (int r = 0; r < H; ++r) *line(s, r) = -0.0;
 }
 
 // op(A)^-1 B or op(A) B on one triangle. The triangle from the left is multiplied without fusing.
@@ -180,21 +171,26 @@ struct Leaf {
 
   template <Job job>
   void run(idx order, idx count, Triangle a, Sides b) const {
-    bool divide = TriFacts::divides(left);
+    bool divide = left && TriFacts::divides_left;
     if (job == Job::solve && !unit)
       for (idx s = 0; s < order; ++s) divide |= __builtin_fabs(a(s, s)) < 0x1p-1022 && a(s, s) != 0;
     pack<job>(order, a, unit, divide, alpha, packed);
-    for (; count >= R * W; count -= R * W, b.p += R * W * b.column) strip<job, R>(order, R * W, b, divide);
-    for (; count > 0; count -= W, b.p += W * b.column) strip<job, 1>(order, min(count, W), b, divide);
+    for (; count >= width; count -= width, b.p += width * b.column)
+      strip<job, width>(order, width, b, divide);
+    for (; count > 0; count -= W, b.p += W * b.column) strip<job, W>(order, min(count, W), b, divide);
   }
 
  private:
-  template <Job job, int N>
+  template <Job job, int H>
   void strip(idx order, idx count, Sides b, bool divide) const {
-    move<N, true>(order, count, b, panel);
-    if constexpr (job == Job::solve) (divide ? solve<N, true> : solve<N, false>)(order, packed, panel);
-    else (left ? multiply<N, false> : multiply<N, Set::fused>)(order, packed, panel);
-    move<N, false>(order, count, b, panel);
+    // A few columns of B are a panel already.
+    const bool in_place = !left && count == H && order <= 32 && order % U == 0;
+    double* const x = in_place ? b.p : panel;
+    const idx step = in_place ? b.row : H;
+    if (!in_place) move<H, true>(order, count, b, panel);
+    if constexpr (job == Job::solve) (divide ? solve<H, true> : solve<H, false>)(order, packed, x, step);
+    else (left ? product<H, false> : product<H, Set::fused>)(order, packed, x, step);
+    if (!in_place) move<H, false>(order, count, b, panel);
   }
 };
 

@@ -68,10 +68,11 @@ void triangular(Side side, Uplo uplo, Op op, Diag diag, idx m, idx n, double alp
   if (alpha == 0) return;
 
   const idx order = left ? m : n, others = left ? n : m;
-  Cuts cuts = job == Job::solve ? TriFacts::solve(left, order, others) : TriFacts::multiply(left);
+  const TriShape shape{left, uplo == Upper, op == Trans, order, others};
+  Cuts cuts = job == Job::solve ? TriFacts::solve(shape) : TriFacts::multiply(shape);
   idx& last = cuts.block[Cuts::levels - 1];
   // Small triangles, and all of them where there is no memory, fit into the frame.
-  constexpr idx small = 32, width = R * W;
+  constexpr idx small = 32;
   alignas(64) double frame[packed_size(small) + small * width];
   const idx largest = min(order, last);
   const Scratch<double> work(largest <= small ? 0 : packed_size(largest) + round_up(largest, U) * width);
