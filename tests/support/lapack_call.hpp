@@ -101,20 +101,11 @@ class Call {
       std::vector<int> integers;
       switch (a.kind) {
         case Argument::Letter:  // its first byte
-        case Argument::Integer:
-          integers = {int(a.value)};
-          break;
-        case Argument::Info:
-          integers = {12345};
-          break;
-        case Argument::Real:
-          doubles = {a.value};
-          break;
-        case Argument::Result:
-          break;
-        case Argument::Work:
-          doubles.assign(size, 0);
-          break;
+        case Argument::Integer: integers = {int(a.value)}; break;
+        case Argument::Info: integers = {12345}; break;
+        case Argument::Real: doubles = {a.value}; break;
+        case Argument::Result: break;
+        case Argument::Work: doubles.assign(size, 0); break;
         case Argument::Integers:
         case Argument::IntegerWork:
           for (int k = 1; k <= size; ++k) integers.push_back(k);

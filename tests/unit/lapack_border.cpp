@@ -12,9 +12,13 @@ namespace lapack {
 
 // Doubles what it gets; `read` is looked at only for job 'R'.
 static Info dprobe(char job, idx n, Array<const idx> in, Array<idx> out, Array<idx> inout, Array<idx> work,
-                   idx& found, idx& kept, const idx& read, double& scalar) {
+                   idx lwork, idx& found, idx& kept, const idx& read, double& scalar) {
   if (Info bad = first_wrong("DPROBE", {{!is_any(job, "RNS"), 1}, {n < 0, 2}})) return bad;
   if (is(job, 'S')) return stopped;
+  if (lwork == -1) {
+    work(1) = n;
+    return 0;
+  }
   found = is(job, 'R') ? read : -7;
   kept *= 2;
   scalar = in.p ? 1 : 0;
@@ -28,8 +32,8 @@ static Info dprobe(char job, idx n, Array<const idx> in, Array<idx> out, Array<i
 
 }  // namespace lapack
 
-LAPACK(dprobe, DPROBE, 11, Errors | Progress, IN(3, a[2], !a.is(1, "N")), OUT(4, a[2]), INOUT(5, a[2]),
-       WORK_RETURNS(6, 1, a[2]), INOUT(8, 1), IN(9, 1, a.is(1, "R")))
+LAPACK(dprobe, DPROBE, 12, Errors | Progress, IN(3, a[2], !a.is(1, "N")), OUT(4, a[2]), INOUT(5, a[2]),
+       IWORK(6), INOUT(9, 1), IN(10, 1, a.is(1, "R")))
 
 namespace {
 
@@ -39,8 +43,9 @@ struct Call {
   int found = 99, kept = 21, info = 99;
   double scalar = 0;
 
-  void operator()(char job, int n, int* read) {
-    dprobe_(&job, &n, in.data(), out.data(), inout.data(), work.data(), &found, &kept, read, &scalar, &info);
+  void operator()(char job, int n, int* read, int lwork = 3) {
+    dprobe_(&job, &n, in.data(), out.data(), inout.data(), work.data(), &lwork, &found, &kept, read, &scalar,
+            &info);
   }
 };
 
@@ -54,6 +59,13 @@ TEST(LapackBorder, CarriesIntegersBothWays) {
   EXPECT_EQ(call.out, (Call::Three{20, -1, 60}));  // the second was never written
   EXPECT_EQ(call.inout, (Call::Three{11, 22, 33}));
   EXPECT_EQ(call.work, (Call::Three{10, -4, -4}));
+}
+
+TEST(LapackBorder, AQueryTellsTheLengthOfAnIntegerWorkArea) {
+  Call call;
+  call('N', 3, nullptr, -1);
+  EXPECT_EQ(call.info, 0);
+  EXPECT_EQ(call.work, (Call::Three{3, -4, -4}));
 }
 
 TEST(LapackBorder, LeavesAloneWhatACallGivesNoMeaning) {

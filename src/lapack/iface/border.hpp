@@ -43,7 +43,8 @@ struct Integers {
 #define INOUT(position, ...) INTEGERS(position, InOut, lapack::border::all, __VA_ARGS__)
 #define WORK(position, ...) INTEGERS(position, Work, 0, __VA_ARGS__)
 #define WORK_RETURNS(position, returned, ...) INTEGERS(position, Work, returned, __VA_ARGS__)
-#define IWORK(position) WORK_RETURNS(position, 1, a[position + 1])
+// A work area with its length behind it, whose first element tells the length that is needed.
+#define IWORK(position) WORK_RETURNS(position, 1, max(1, a[position + 1]))
 
 // Undefined: a call of one of them in a constant expression names the mistake in a table line.
 void an_integer_array_has_no_size();

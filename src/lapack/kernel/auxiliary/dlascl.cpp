@@ -11,20 +11,13 @@ struct Rows {
 
 Rows stored_rows(char type, idx kl, idx ku, idx m, idx n, idx j) {
   switch (type) {
-    case 'L':
-      return {j, m};
-    case 'U':
-      return {1, min(j, m)};
-    case 'H':
-      return {1, min(j + 1, m)};
-    case 'B':
-      return {1, min(kl + 1, n + 1 - j)};
-    case 'Q':
-      return {max(ku + 2 - j, 1), ku + 1};
-    case 'Z':
-      return {max(kl + ku + 2 - j, kl + 1), min(2 * kl + ku + 1, kl + ku + 1 + m - j)};
-    default:
-      return {1, m};
+    case 'L': return {j, m};
+    case 'U': return {1, min(j, m)};
+    case 'H': return {1, min(j + 1, m)};
+    case 'B': return {1, min(kl + 1, n + 1 - j)};
+    case 'Q': return {max(ku + 2 - j, 1), ku + 1};
+    case 'Z': return {max(kl + ku + 2 - j, kl + 1), min(2 * kl + ku + 1, kl + ku + 1 + m - j)};
+    default: return {1, m};
   }
 }
 

@@ -84,24 +84,17 @@ idx getrf_few_threads(const Query& q) {
       case 'D':
         return by(n, {{700, 16}, {1700, 24}, {2400, 80}, {2800, 128}, {10000, 200}},
                   cpu.path == 2 && cpu.sse41 && cpu.any_order && cpu.small_l2 ? 200 : 400);
-      case 'S':
-        return by(n, {{1100, 16}, {2000, 32}, {3600, 64}, {4000, 128}, {9000, 200}}, 400);
-      case 'C':
-        return by(n, {{1000, 16}, {2100, 32}}, 128);
-      default:
-        return by(n, {{1500, 16}, {1800, 64}, {10000, 128}}, 200);
+      case 'S': return by(n, {{1100, 16}, {2000, 32}, {3600, 64}, {4000, 128}, {9000, 200}}, 400);
+      case 'C': return by(n, {{1000, 16}, {2100, 32}}, 128);
+      default: return by(n, {{1500, 16}, {1800, 64}, {10000, 128}}, 200);
     }
   }
   if (cpu.path >= 4) return by(n, {{1500, 40}, {3500, 120}, {5500, 200}, {16500, 320}}, 400);
   switch (q.precision) {
-    case 'D':
-      return by(n, {{900, 24}, {3100, 64}}, 200);
-    case 'S':
-      return by(n, {{1100, 24}, {4000, 64}, {6000, 200}}, 400);
-    case 'C':
-      return by(n, {{1300, 32}}, 128);
-    default:
-      return by(n, {{900, 24}}, 128);
+    case 'D': return by(n, {{900, 24}, {3100, 64}}, 200);
+    case 'S': return by(n, {{1100, 24}, {4000, 64}, {6000, 200}}, 400);
+    case 'C': return by(n, {{1300, 32}}, 128);
+    default: return by(n, {{900, 24}}, 128);
   }
 }
 
@@ -147,19 +140,14 @@ idx geqrf(const Query& q) {
 
 idx general(const Query& q) {
   switch (q.operation) {
-    case "TRF"_w:
-      return getrf(q);
-    case "QRF"_w:
-      return geqrf(q);
+    case "TRF"_w: return getrf(q);
+    case "QRF"_w: return geqrf(q);
     case "RQF"_w:
     case "LQF"_w:
     case "QLF"_w:
-    case "HRD"_w:
-      return 32;
-    case "BRD"_w:
-      return q.real() ? 16 : by(q.n2, {{127, 128}, {2499, 8}, {4000, 16}}, 32);
-    case "TRI"_w:
-      return 64;
+    case "HRD"_w: return 32;
+    case "BRD"_w: return q.real() ? 16 : by(q.n2, {{127, 128}, {2499, 8}, {4000, 16}}, 32);
+    case "TRI"_w: return 64;
   }
   return 1;
 }
@@ -215,10 +203,8 @@ idx indefinite_solve(const Query& q) {
 idx symmetric(const Query& q) {
   const idx n = q.n1, threads = q.n2;
   switch (q.operation) {
-    case "TRF"_w:
-      return 64;
-    case "TRS"_w:
-      return indefinite_solve(q);
+    case "TRF"_w: return 64;
+    case "TRS"_w: return indefinite_solve(q);
   }
   if (!q.real()) return 1;
   switch (q.operation) {
@@ -226,8 +212,7 @@ idx symmetric(const Query& q) {
       if (q.precision == 'S') return threads >= 2 ? 12 : by(n, {{1399, 20}}, 24);
       if (threads >= 2) return by(n, {{1699, 12}}, 16);
       return by(n, {{q.option_is('U') ? 1549 : 1099, 24}}, 32);
-    case "RDB"_w:
-      return syrdb(q);
+    case "RDB"_w: return syrdb(q);
     case "GST"_w:
       return ilaenv_sygst(BlockSize, q.precision == 'S' ? "SSYGST" : "DSYGST", q.option, n, q.n2, q.n3, -1);
   }
@@ -239,17 +224,13 @@ idx hermitian(const Query& q) {
   if (q.real()) return 1;
   const bool twice = q.precision == 'Z';
   switch (q.operation) {
-    case "TRF"_w:
-      return 64;
-    case "TRS"_w:
-      return indefinite_solve(q);
+    case "TRF"_w: return 64;
+    case "TRS"_w: return indefinite_solve(q);
     case "TRD"_w:
       if (threads >= 2) return twice ? by(n, {{q.option_is('U') ? 1549 : 1399, 12}}, 16) : 12;
       return twice ? by(n, {{399, 20}, {999, 24}}, q.option_is('U') ? 32 : 40) : by(n, {{749, 24}}, 40);
-    case "RDB"_w:
-      return twice ? 40 : by(n, {{threads <= 1 ? 2349 : 2799, 40}}, 64);
-    case "GST"_w:
-      return ilaenv_sygst(BlockSize, twice ? "ZHEGST" : "CHEGST", q.option, n, q.n2, q.n3, -1);
+    case "RDB"_w: return twice ? 40 : by(n, {{threads <= 1 ? 2349 : 2799, 40}}, 64);
+    case "GST"_w: return ilaenv_sygst(BlockSize, twice ? "ZHEGST" : "CHEGST", q.option, n, q.n2, q.n3, -1);
   }
   return 1;
 }
@@ -294,8 +275,7 @@ idx band(const Query& q) {
       if (q.matrix == "GB"_w) return q.n4 <= 64 ? 1 : 32;
       if (q.matrix == "PB"_w) return q.n2 <= 64 ? 1 : 32;
       return 1;
-    case "TRS"_w:
-      return band_solve(q);
+    case "TRS"_w: return band_solve(q);
   }
   return 1;
 }
@@ -305,14 +285,10 @@ idx auxiliary(const Query& q) {
     case "BRD"_w:
       return q.n1 * q.n2 <= (q.precision == 'S' ? 512000 : q.precision == 'Z' ? 128000 : 256000) ? q.n1 : 32;
     case "TRD"_w:
-    case "QPS"_w:
-      return 32;
-    case "QRF"_w:
-      return q.n1 <= 350 ? q.n2 : 16;
-    case "UUM"_w:
-      return by(q.n1, {{128, 32}, {4500, 64}}, 128);
-    case "RFT"_w:
-      return q.n2 <= 64 ? 16 : by(q.n1, {{14999, 32}}, 16);
+    case "QPS"_w: return 32;
+    case "QRF"_w: return q.n1 <= 350 ? q.n2 : 16;
+    case "UUM"_w: return by(q.n1, {{128, 32}, {4500, 64}}, 128);
+    case "RFT"_w: return q.n2 <= 64 ? 16 : by(q.n1, {{14999, 32}}, 16);
   }
   return 1;
 }
@@ -347,10 +323,8 @@ idx packed(const Query& q) {
       if (q.operation == "TRF"_w) return doubled * (n <= 1999 || q.n2 <= 1 ? 64 : 128);
       if (q.operation == "TRS"_w) return indefinite_solve(q);
       return q.operation == "TRD"_w ? 32 : 1;
-    case "TP"_w:
-      return q.operation == "TRS"_w ? min(n, 256 * doubled) : 1;
-    default:
-      return q.operation == "MTR"_w ? 128 : 1;
+    case "TP"_w: return q.operation == "TRS"_w ? min(n, 256 * doubled) : 1;
+    default: return q.operation == "MTR"_w ? 128 : 1;
   }
 }
 
@@ -358,43 +332,29 @@ idx packed(const Query& q) {
 
 idx block_size(const Query& q) {
   switch (q.matrix) {
-    case "GE"_w:
-      return general(q);
-    case "PO"_w:
-      return q.operation == "TRF"_w ? potrf(q) : 1;
-    case "SY"_w:
-      return symmetric(q);
-    case "HE"_w:
-      return hermitian(q);
-    case "OR"_w:
-      return orthogonal(q);
-    case "UN"_w:
-      return unitary(q);
+    case "GE"_w: return general(q);
+    case "PO"_w: return q.operation == "TRF"_w ? potrf(q) : 1;
+    case "SY"_w: return symmetric(q);
+    case "HE"_w: return hermitian(q);
+    case "OR"_w: return orthogonal(q);
+    case "UN"_w: return unitary(q);
     case "GB"_w:
     case "PB"_w:
-    case "TB"_w:
-      return band(q);
-    case "TR"_w:
-      return q.operation == "TRI"_w ? 64 : 1;
-    case "LA"_w:
-      return auxiliary(q);
+    case "TB"_w: return band(q);
+    case "TR"_w: return q.operation == "TRI"_w ? 64 : 1;
+    case "LA"_w: return auxiliary(q);
     case "ST"_w:
-    case "BD"_w:
-      return qr_iteration(q);
+    case "BD"_w: return qr_iteration(q);
     case "PP"_w:
     case "SP"_w:
     case "HP"_w:
     case "TP"_w:
     case "OP"_w:
-    case "UP"_w:
-      return packed(q);
+    case "UP"_w: return packed(q);
     case "PT"_w:
-    case "GT"_w:
-      return q.operation == "TRS"_w ? q.n2 : 1;  // all right-hand sides at once
-    case "HG"_w:
-      return q.operation == "EQZ"_w ? 48 : 1;
-    case "GG"_w:
-      return q.operation == "HRD"_w ? 128 : 1;
+    case "GT"_w: return q.operation == "TRS"_w ? q.n2 : 1;  // all right-hand sides at once
+    case "HG"_w: return q.operation == "EQZ"_w ? 48 : 1;
+    case "GG"_w: return q.operation == "HRD"_w ? 128 : 1;
   }
   return 1;
 }

@@ -26,8 +26,7 @@ idx general(const Query& q) {
     case "LQF"_w:
     case "QLF"_w:
     case "HRD"_w:
-    case "BRD"_w:
-      return 32;
+    case "BRD"_w: return 32;
   }
   return 0;
 }
@@ -46,12 +45,9 @@ idx symmetric(const Query& q) {
     case "TRD"_w:
       if (q.n1 == -1) return 32;
       return threads > 1 ? (twice ? 500 : 600) : (twice ? 200 : 250);
-    case "TD2"_w:
-      return twice ? 80 : 100;
-    case "TRF"_w:
-      return 100;
-    case "EVR"_w:
-      return q.option_is('N') ? 6144 : 100000;
+    case "TD2"_w: return twice ? 80 : 100;
+    case "TRF"_w: return 100;
+    case "EVR"_w: return q.option_is('N') ? 6144 : 100000;
   }
   if (q.operation >> 8 != "EV"_w) return 0;
   if (!q.option_is('N')) return twice ? 7800 : 12000;
@@ -70,8 +66,7 @@ idx hermitian(const Query& q) {
       if (n == -1) return 32;
       if (threads > 1) return twice ? by(n, {{upper ? 1549 : 1399, 150}}, 100) : 300;
       return twice ? by(n, {{399, 50}, {999, 100}}, upper ? 150 : 100) : by(n, {{749, 150}}, 200);
-    case "TD2"_w:
-      return twice ? by(n, {{upper ? 1549 : 1399, 60}}, 80) : 60;
+    case "TD2"_w: return twice ? by(n, {{upper ? 1549 : 1399, 60}}, 80) : 60;
   }
   if (q.operation >> 8 != "EV"_w) return 0;
   if (!q.option_is('N')) return 1000000;
@@ -81,14 +76,10 @@ idx hermitian(const Query& q) {
 
 idx auxiliary(const Query& q) {
   switch (q.operation) {
-    case "TRD"_w:
-      return 100000;
-    case "BRD"_w:
-      return q.real() ? 250 : 32;
-    case "SET"_w:
-      return 100;
-    case "EH2"_w:
-      return q.precision == 'D' ? 512 : 1024;
+    case "TRD"_w: return 100000;
+    case "BRD"_w: return q.real() ? 250 : 32;
+    case "SET"_w: return 100;
+    case "EH2"_w: return q.precision == 'D' ? 512 : 1024;
   }
   return 0;
 }
@@ -108,48 +99,33 @@ idx dominant_solve(const Query& q) {
 idx crossover(const Query& q) {
   const std::uint32_t operation = q.operation;
   switch (q.matrix) {
-    case "GE"_w:
-      return general(q);
-    case "PO"_w:
-      return 128;
-    case "SY"_w:
-      return symmetric(q);
-    case "HE"_w:
-      return hermitian(q);
-    case "OR"_w:
-      return q.real() && q.kind() == 'G' && is_orthogonal_operation(q) ? 32 : 0;
-    case "UN"_w:
-      return !q.real() && q.kind() == 'G' && is_orthogonal_operation(q) ? 32 : 0;
+    case "GE"_w: return general(q);
+    case "PO"_w: return 128;
+    case "SY"_w: return symmetric(q);
+    case "HE"_w: return hermitian(q);
+    case "OR"_w: return q.real() && q.kind() == 'G' && is_orthogonal_operation(q) ? 32 : 0;
+    case "UN"_w: return !q.real() && q.kind() == 'G' && is_orthogonal_operation(q) ? 32 : 0;
     case "ST"_w:
-    case "BD"_w:
-      return q.target() != "QR"_w ? 0 : q.n1 == 2 ? 230 : 210;
+    case "BD"_w: return q.target() != "QR"_w ? 0 : q.n1 == 2 ? 230 : 210;
     case "PP"_w:
     case "TP"_w:
       if (operation == "TRF"_w) return 50;
       return operation == "TRS"_w ? by(q.n2, {{5, 50000}, {11, 500}}, 50) : 0;
     case "SP"_w:
-    case "HP"_w:
-      return operation == "TRF"_w ? 128 : 0;
+    case "HP"_w: return operation == "TRF"_w ? 128 : 0;
     case "PB"_w:
     case "GB"_w:
-    case "TB"_w:
-      return operation == "TRS"_w ? by(q.n2, {{127, 4}}, 32) : 0;
-    case "PT"_w:
-      return operation == "TRS"_w ? 128 : 0;
+    case "TB"_w: return operation == "TRS"_w ? by(q.n2, {{127, 4}}, 32) : 0;
+    case "PT"_w: return operation == "TRS"_w ? 128 : 0;
     case "GT"_w:
       if (operation == "TRS"_w) return 64;
       return operation == "SV "_w ? by(q.n1, {{3, 128}, {7, 24}, {11, 12}, {15, 8}}, 4) : 0;
-    case "LA"_w:
-      return auxiliary(q);
+    case "LA"_w: return auxiliary(q);
     case "SB"_w:
-    case "HB"_w:
-      return operation == "TRD"_w ? 10 : 0;
-    case "HG"_w:
-      return operation == "EQZ"_w ? 100 : 0;
-    case "GG"_w:
-      return operation == "HRD"_w ? 256 : 0;
-    case "DT"_w:
-      return operation == "TRS"_w ? dominant_solve(q) : 0;
+    case "HB"_w: return operation == "TRD"_w ? 10 : 0;
+    case "HG"_w: return operation == "EQZ"_w ? 100 : 0;
+    case "GG"_w: return operation == "HRD"_w ? 256 : 0;
+    case "DT"_w: return operation == "TRS"_w ? dominant_solve(q) : 0;
   }
   return 0;
 }

@@ -109,17 +109,12 @@ template <class LookUp>
 idx answer(idx ask, const char* name, idx n, idx small_block, LookUp look_up) {
   const bool known = is_any(name[0], "SDCZ"), single = is_any(name[0], "SC");
   switch (static_cast<std::int32_t>(ask)) {
-    case 1:
-      return !known ? 1 : n < 1000 ? small_block : look_up(serv::cpu_detect() == 0, single);
-    case 2:
-      return known ? 2 : 1;
-    case 3:
-      return serv::get_max_threads();
+    case 1: return !known ? 1 : n < 1000 ? small_block : look_up(serv::cpu_detect() == 0, single);
+    case 2: return known ? 2 : 1;
+    case 3: return serv::get_max_threads();
     case 4:
-    case 5:
-      return 1;
-    case 6:
-      return serv::cpu_detect();
+    case 5: return 1;
+    case 6: return serv::cpu_detect();
   }
   return -1;
 }

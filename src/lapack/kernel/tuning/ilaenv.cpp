@@ -23,24 +23,17 @@ const Processor& processor() {
 
 idx answer(const Processor& cpu, idx ask, const char* name, char option, idx n1, idx n2, idx n3, idx n4) {
   switch (ask) {
-    case 4:
-      return 6;
-    case 5:
-      return 2;
-    case 6:
-      return idx(1.6f * float(min(n1, n2)));
-    case 8:
-      return 50;
-    case 9:
-      return 25;
+    case 4: return 6;
+    case 5: return 2;
+    case 6: return idx(1.6f * float(min(n1, n2)));
+    case 8: return 50;
+    case 9: return 25;
     case 10:
-    case 11:
-      return 1;
+    case 11: return 1;
     case 13:
     case 14:
     case 15:
-    case 16:
-      return iparmq(ask, name, option, n1, n2, n3, n4);
+    case 16: return iparmq(ask, name, option, n1, n2, n3, n4);
   }
   if (ask < 1 || ask > 20) return -1;
 
@@ -56,22 +49,14 @@ idx answer(const Processor& cpu, idx ask, const char* name, char option, idx n1,
                 .cpu = cpu};
   if (!is_any(q.precision, "SDCZ")) return 1;
   switch (ask) {
-    case 1:
-      return block_size(q);
-    case 2:
-      return minimum_block(q);
-    case 3:
-      return crossover(q);
-    case 7:
-      return generalized_schur(q);
-    case 12:
-      return multishift_minimum(q);
-    case 17:
-      return queue_width(q);
-    case 18:
-      return queue_limit(q);
-    case 19:
-      return cpu.path;
+    case 1: return block_size(q);
+    case 2: return minimum_block(q);
+    case 3: return crossover(q);
+    case 7: return generalized_schur(q);
+    case 12: return multishift_minimum(q);
+    case 17: return queue_width(q);
+    case 18: return queue_limit(q);
+    case 19: return cpu.path;
   }
   return 1;
 }
@@ -84,19 +69,13 @@ namespace {
 idx small_problem(idx ask, const char* name, char option, idx n1, idx n2, idx n3, idx n4) {
   switch (ask) {
     case 2:
-    case 5:
-      return 2;
+    case 5: return 2;
     case 3:
-    case 18:
-      return 32;
-    case 4:
-      return 6;
-    case 6:
-      return idx(1.6f * float(min(n1, n2)));
-    case 8:
-      return 50;
-    case 9:
-      return 25;
+    case 18: return 32;
+    case 4: return 6;
+    case 6: return idx(1.6f * float(min(n1, n2)));
+    case 8: return 50;
+    case 9: return 25;
   }
   return ask <= 15 ? 1 : iparmq(ask, name, option, n1, n2, n3, n4);
 }

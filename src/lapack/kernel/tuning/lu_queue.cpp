@@ -25,26 +25,18 @@ idx queue_width(const Query& q) {
   if (threads >= 5) {
     if (is_family_10h(q)) return by(n, {{2400, 2}}, 1);
     switch (q.precision) {
-      case 'D':
-        return by(n, {{2400, 2}, {10000, 1}}, has_small_cache(q) ? 1 : 2);
-      case 'S':
-        return by(n, {{3600, 2}, {4000, 1}}, 2);
-      case 'C':
-        return by(n, {{2100, 2}, {3200, 1}, {6000, 2}}, 4);
-      default:
-        return by(n, {{1800, 2}, {3400, 1}, {10000, 3}}, 4);
+      case 'D': return by(n, {{2400, 2}, {10000, 1}}, has_small_cache(q) ? 1 : 2);
+      case 'S': return by(n, {{3600, 2}, {4000, 1}}, 2);
+      case 'C': return by(n, {{2100, 2}, {3200, 1}, {6000, 2}}, 4);
+      default: return by(n, {{1800, 2}, {3400, 1}, {10000, 3}}, 4);
     }
   }
   if (q.cpu.path >= 4) return by(n, {{5500, 2}}, 3);
   switch (q.precision) {
-    case 'D':
-      return by(n, {{900, 4}, {3100, 3}, {3600, 2}}, 3);
-    case 'S':
-      return by(n, {{4000, 3}, {6000, 2}}, 1);
-    case 'C':
-      return by(n, {{1300, 3}, {7000, 2}}, 3);
-    default:
-      return by(n, {{900, 2}, {4000, 1}}, 3);
+    case 'D': return by(n, {{900, 4}, {3100, 3}, {3600, 2}}, 3);
+    case 'S': return by(n, {{4000, 3}, {6000, 2}}, 1);
+    case 'C': return by(n, {{1300, 3}, {7000, 2}}, 3);
+    default: return by(n, {{900, 2}, {4000, 1}}, 3);
   }
 }
 
@@ -63,26 +55,18 @@ idx queue_limit(const Query& q) {
   if (threads >= 5) {
     if (is_family_10h(q)) return by(n, {{1700, 0}}, unlimited);
     switch (q.precision) {
-      case 'D':
-        return by(n, {{1700, 0}, {2800, 4}, {10000, 8}}, has_small_cache(q) ? 100000 : 16);
-      case 'S':
-        return by(n, {{3600, 4}}, 8);
-      case 'C':
-        return by(n, {{1000, 0}, {2100, 4}, {3200, 16}, {6000, 8}}, 16);
-      default:
-        return by(n, {{1500, 4}, {1800, 8}, {2800, unlimited}, {3400, 8}}, 16);
+      case 'D': return by(n, {{1700, 0}, {2800, 4}, {10000, 8}}, has_small_cache(q) ? 100000 : 16);
+      case 'S': return by(n, {{3600, 4}}, 8);
+      case 'C': return by(n, {{1000, 0}, {2100, 4}, {3200, 16}, {6000, 8}}, 16);
+      default: return by(n, {{1500, 4}, {1800, 8}, {2800, unlimited}, {3400, 8}}, 16);
     }
   }
   if (q.cpu.path >= 4) return threads;
   switch (q.precision) {
-    case 'D':
-      return by(n, {{3100, 4}, {3600, 16}}, 4);
-    case 'S':
-      return by(n, {{4000, 4}}, 8);
-    case 'C':
-      return by(n, {{7000, 4}}, 16);
-    default:
-      return by(n, {{1200, 4}, {4000, 8}}, 4);
+    case 'D': return by(n, {{3100, 4}, {3600, 16}}, 4);
+    case 'S': return by(n, {{4000, 4}}, 8);
+    case 'C': return by(n, {{7000, 4}}, 16);
+    default: return by(n, {{1200, 4}, {4000, 8}}, 4);
   }
 }
 
