@@ -1,30 +1,12 @@
-// The orders in which this set's level 2 adds.
+// How level 2 of avx adds where it differs from most sets.
 #pragma once
 
 #include "blas/kernel/common/orders.hpp"
 
 namespace {
 
-struct Level2Facts {
-  // Where the sums of each routine begin their whole vectors.
-  static constexpr Alignment symv{32};
-  static constexpr Alignment spmv{0};
-  static constexpr Alignment sbmv{32};
-  static constexpr Alignment trmv{32};
-  static constexpr Alignment tpmv{0};
-  static constexpr Alignment tpsv{0};
-  static constexpr Alignment trsv{0};
-  static constexpr Alignment tbsv{32};
-  static constexpr Alignment tbmv{32};
-  static constexpr Alignment gbmv{0};
-
-  // A strided packed solve takes the unknowns of a group in another order than a contiguous one.
-  static constexpr bool tpsv_strided_order = true;
-  // How a row takes the products of four columns at once, and an element those of a rank-2 update that its
-  // neighbour column shares.
-  using FourRows = Chain;
-  using SharedRank2 = SumFirst;
-  // The last diagonal element of a lower triangle after a rank-2 update.
+struct Level2Facts : CommonOrders {
+  static constexpr Alignment symv{32}, sbmv{32}, trmv{32}, tbsv{32}, tbmv{32};
   INLINE static double last_rank2(double a, double alpha, double x, double y) {
     return a + (reproducible() ? 2 * x * y * alpha : 2 * alpha * x * y);
   }

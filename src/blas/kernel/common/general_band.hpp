@@ -14,20 +14,12 @@ struct PairsOfRows {
   X x;
   INLINE double operator()(idx i) const { return a(2 * i - 1) * x(2 * i - 1) + a(2 * i) * x(2 * i); }
 };
-struct Ones {
-  INLINE double operator()(idx) const { return 1; }
-};
 template <int W, class X>
 INLINE V<W> load(PairsOfRows<X> v, idx i) {
   V<W> lanes;
   for (int l = 0; l < W; ++l) lanes[l] = v(i + l);
   return lanes;
 }
-template <int W>
-INLINE V<W> load(Ones, idx) {
-  return splat<W>(1);
-}
-
 struct GeneralBand {
   idx m, n, kl, ku;
   CMat a;
@@ -66,11 +58,11 @@ void multiply_transposed_band(GeneralBand b, double alpha, X x, Y y, Alignment a
     double sum = 0;
     if (strided && whole) {
       const idx pairs = rows.count() / 2;
-      sum = ordered_sum<HalfSum>(pairs, PairsOfRows<X>{column, own}, Ones{}, 0);
+      const double one = 1;
+      sum = ordered_sum<Level2Facts::Half>(pairs, PairsOfRows<X>{column, own}, CVec{&one, 0}, 0);
       if (rows.count() % 2 == 1) sum = madd(a(rows.to, j), x(rows.to), sum);
     } else {
-      sum = ordered_sum<SingleSum>(rows.count(), column, own, 0,
-                                   at.lead(strided ? column.p : &own(1), rows.count()));
+      sum = Level2Facts::single(rows.count(), column, own, 0, at, strided ? column.p : &own(1));
     }
     y(j) = madd(sum, alpha, y(j));
   };
@@ -82,7 +74,8 @@ void multiply_transposed_band(GeneralBand b, double alpha, X x, Y y, Alignment a
       double s[2]{};
       if (left.from < right.from && left.count() > 0) s[0] = a(left.from, j) * x(left.from);
       const Run<const double> columns[]{down(a, both.from, j), down(a, both.from, j + 1)};
-      sum_columns<PairSums>(both.count(), columns, x.from(both.from), s, at.lead(columns[1].p, both.count()));
+      sum_columns<TwoColumns>(both.count(), columns, x.from(both.from), s,
+                              at.lead(columns[1].p, both.count()));
       if (left.to < right.to) s[1] = madd(a(right.to, j + 1), x(right.to), s[1]);
       y(j) = madd(s[0], alpha, y(j));
       y(j + 1) = madd(s[1], alpha, y(j + 1));

@@ -36,28 +36,34 @@ void rank1(Part part, double alpha, CVec x, M a) {
 // adds its two products: with both columns at work, the rows that they share take them in another order.
 template <bool in_pairs, class X, class M>
 void rank2_columns(Part part, double alpha, X x, X y, M a) {
+  const Alignment at = in_force(Level2Facts::syr2);
   const bool upper = part.uplo == Upper;
   const auto active = [&](idx j) { return x(part.own(j)) != 0 || y(part.own(j)) != 0; };
-  const auto update = [&]<class Form>(Form, idx j, Rows rows) {
+  const auto update = [&]<class Form>(Form, idx j, Rows rows, idx lead = 0) {
     const double t[]{alpha * y(part.own(j)), alpha * x(part.own(j))};
-    add_columns<Form>(rows.count(), {x.from(rows.from), y.from(rows.from)}, t, down(a, rows.from, j));
+    add_in_blocks<Form>(rows.count(), {x.from(rows.from), y.from(rows.from)}, t, down(a, rows.from, j), lead);
   };
   for (idx j = 1; j <= part.k; j += in_pairs ? 2 : 1) {
     const idx i = j + 1;
     const bool first = active(j), second = in_pairs && i <= part.k && active(i);
     if (first && second) {
       const Rows both = part.rows(upper ? j : i);
-      update(Level2Facts::SharedRank2{}, j, both);
-      update(Level2Facts::SharedRank2{}, i, both);
+      const idx lead = at.lead(&a(both.from, upper ? j : i), both.count());
+      update(Level2Facts::SharedRank2{}, j, both, lead);
+      update(Level2Facts::SharedRank2{}, i, both, lead);
       const idx longer = upper ? i : j;
       update(Chain{}, longer, {part.own(longer), part.own(longer)});
     } else if (first && in_pairs && j == part.k && !upper) {
       a(j, j) = Level2Facts::last_rank2(a(j, j), alpha, x(j), y(j));
       update(Chain{}, j, {j + 1, part.length()});
     } else {
-      using Form = std::conditional_t<__is_same(X, CVec), Level2Facts::SharedRank2, Chain>;
-      if (first) update(Form{}, j, part.rows(j));
-      if (second) update(Form{}, i, part.rows(i));
+      using Form = std::conditional_t<__is_same(X, CVec), Level2Facts::StridedRank2, Chain>;
+      const auto alone = [&](idx j) {
+        const Rows rows = part.rows(j);
+        update(Form{}, j, rows, Alignment{at.bytes}.lead(&a(rows.from, j), rows.count()));
+      };
+      if (first) alone(j);
+      if (second) alone(i);
     }
   }
 }

@@ -54,9 +54,12 @@ INLINE void add_columns(idx rows, const A (&a)[K], const double (&t)[K], Y y) {
 }
 
 // The sums start at s. The first `lead` rows, and all of a pass shorter than lead + a block, go one by one.
-// Sign -1 subtracts the products from the sums; for y the factors change their sign.
+// Sign -1 subtracts the products from the sums; for y the factors change their sign. An order may take the
+// whole pass over.
 template <class Update, class O, int Sign = 1, int K, class A, class Y, class X>
 INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, double (&s)[K], idx lead = 0) {
+  if constexpr (requires { O::template pass<Update, Sign>(rows, a, t, y, x, s); })
+    return O::template pass<Update, Sign>(rows, a, t, y, x, s);
   constexpr int W = O::lanes, B = O::block, N = B / W;
   constexpr bool updates = !__is_same(Update, void);
   const auto one = [&](idx i) {

@@ -14,16 +14,14 @@ INLINE void symmetric_column(double alpha, M a, X x, Y y, idx j, Rows rows, Alig
   const double t[]{alpha * x(j)};
   double s[]{0};
   y(j) = madd(t[0], a(j, j), y(j));
-  sweep<Chain, O>(rows.count(), {down(a, rows.from, j)}, t, y.from(rows.from), x.from(rows.from), s,
-                  at.lead(&y(rows.from), rows.count()));
+  const idx count = rows.count(),
+            lead = __is_same(Y, DVec) ? 0 : Alignment{at.bytes}.lead(&y(rows.from), count);
+  sweep<Chain, O>(count, {down(a, rows.from, j)}, t, y.from(rows.from), x.from(rows.from), s, lead);
   y(j) = madd(alpha, s[0], y(j));
 }
 
-// Packed pairs: the lone rows of a pass add both products at once, and so does the last row of a lower pair.
-using PackedRows = Split<Chain, SumFirst>;
-
-// Columns j to j + K - 1. `order` tells how the rows beside the group take them, `own` how the upper rows
-// within it do.
+// Columns j to j + K - 1. `order` tells how the rows beside the group take them, `own` how those within
+// it do.
 template <class Update, class O, Uplo uplo, int K, class M, class X, class Y>
 INLINE void symmetric_group(idx n, double alpha, M a, X x, Y y, idx j, const int (&order)[K],
                             const int (&own)[K], Alignment at) {
@@ -33,13 +31,13 @@ INLINE void symmetric_group(idx n, double alpha, M a, X x, Y y, idx j, const int
   for (int k = 0; k < K; ++k) t[k] = alpha * x(j + k);
 #pragma clang loop unroll(full)
   for (int r = 0; r < K; ++r) {
-    constexpr bool sum_first = !upper && __is_same(Update, PackedRows);
+    constexpr bool sum_first = !upper && __is_same(Update, Split<Chain, SumFirst>);
     double now = sum_first ? 0 : y(j + r);
 #pragma clang loop unroll(full)
     for (int k = 0; k < K; ++k) {
-      const int c = upper ? own[k] : k;
+      const int c = own[k];
       if (upper ? c >= r : c <= r) now = madd(t[c], a(j + r, j + c), now);
-      if (upper ? k < r : k > r) s[r] = madd(a(j + k, j + r), x(j + k), s[r]);
+      if (upper ? k < r : k > r) s[r] = madd<O::fused>(a(j + k, j + r), x(j + k), s[r]);
     }
     y(j + r) = sum_first ? y(j + r) + now : now;
   }
@@ -69,16 +67,16 @@ void symv(idx n, double alpha, CMat a, X x, Y y, Alignment at) {
   idx j = 1;
   for (; j + 3 <= n; j += 4) {
     if constexpr (!unit)
-      symmetric_group<Level2Facts::FourRows, Sequential, uplo>(n, alpha, a, x, y, j, {3, 2, 1, 0},
-                                                               {0, 1, 2, 3}, at);
+      symmetric_group<Level2Facts::FourRows, Level2Facts::Sequential, uplo>(n, alpha, a, x, y, j,
+                                                                            {3, 2, 1, 0}, {0, 1, 2, 3}, at);
     else if constexpr (upper)
-      symmetric_group<Level2Facts::FourRows, GroupSum, uplo>(n, alpha, a, x, y, j, {2, 3, 0, 1}, {2, 3, 1, 0},
-                                                             at);
+      symmetric_group<Level2Facts::FourRows, Level2Facts::Group, uplo>(n, alpha, a, x, y, j, {2, 3, 0, 1},
+                                                                       {2, 3, 1, 0}, at);
     else
-      symmetric_group<Level2Facts::FourRows, GroupSum, uplo>(n, alpha, a, x, y, j, {0, 1, 2, 3}, {0, 1, 2, 3},
-                                                             at);
+      symmetric_group<Level2Facts::FourRows, Level2Facts::Group, uplo>(n, alpha, a, x, y, j, {0, 1, 2, 3},
+                                                                       {0, 1, 2, 3}, at);
   }
-  using Column = std::conditional_t<unit, HalfSum, Alternating>;
+  using Column = std::conditional_t<unit, Level2Facts::Half, Level2Facts::Alternating>;
   for (; j <= n; ++j) symmetric_column<Column>(alpha, a, x, y, j, beside(uplo, n, {j, j}), at);
 }
 void xdsymv(Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
@@ -94,9 +92,12 @@ void spmv(idx n, double alpha, Packed<const double> a, X x, Y y, Alignment at) {
   idx j = 1;
   for (; unit && j < n; j += 2)
     if constexpr (upper)
-      symmetric_group<PackedRows, GroupSum, uplo>(n, alpha, a, x, y, j, {0, 1}, {0, 1}, at);
-    else symmetric_group<PackedRows, GroupSum, uplo>(n, alpha, a, x, y, j, {1, 0}, {0, 1}, at);
-  using Column = std::conditional_t<unit, HalfSum, Alternating>;
+      symmetric_group<Level2Facts::PackedRows, Level2Facts::Group, uplo>(n, alpha, a, x, y, j, {0, 1}, {0, 1},
+                                                                         at);
+    else
+      symmetric_group<Level2Facts::PackedRows, Level2Facts::Group, uplo>(n, alpha, a, x, y, j, {1, 0}, {1, 0},
+                                                                         at);
+  using Column = std::conditional_t<unit, Level2Facts::Half, Level2Facts::Alternating>;
   for (; j <= n; ++j) symmetric_column<Column>(alpha, a, x, y, j, beside(uplo, n, {j, j}), at);
 }
 void dspmv(Uplo uplo, idx n, double alpha, const double* ap, CVec x, double beta, DVec y) {
@@ -129,8 +130,9 @@ INLINE void symmetric_band_pair(bool upper, double alpha, CMat a, X x, Y y, idx 
     s[longer - j] = madd(a(last, longer), x(last), s[longer - j]);
   }
   const Rows both = upper ? Rows{max(1, i - k), j - 1} : Rows{i + 1, j + k};
-  sweep<Chain, GroupSum>(both.count(), {down(a, both.from, j), down(a, both.from, i)}, t, y.from(both.from),
-                         x.from(both.from), s, at.lead(&y(both.from), both.count()));
+  sweep<Chain, Level2Facts::Group>(both.count(), {down(a, both.from, j), down(a, both.from, i)}, t,
+                                   y.from(both.from), x.from(both.from), s,
+                                   at.lead(&y(both.from), both.count()));
   y(j) = madd(alpha, s[0], y(j));
   y(i) = madd(alpha, s[1], y(i));
 }
@@ -147,7 +149,8 @@ void dsbmv(Uplo uplo, idx n, idx k, double alpha, CMat a, CVec x, double beta, D
         symmetric_band_pair(upper, alpha, a, x, y, j++, k, at);
       } else {
         const Rows rows = upper ? Rows{max(1, j - k), j - 1} : Rows{j + 1, min(n, j + k)};
-        symmetric_column<std::conditional_t<unit, HalfSum, Alternating>>(alpha, a, x, y, j, rows, at);
+        symmetric_column<std::conditional_t<unit, Level2Facts::Half, Level2Facts::Alternating>>(
+            alpha, a, x, y, j, rows, at);
       }
     }
   });

@@ -3,8 +3,11 @@
 #pragma once
 
 #include "blas/kernel/common/walk.hpp"
+#include "level2_facts.hpp"
 
 namespace {
+
+using TwoColumns = Orders<Level2Facts::First, Level2Facts::Second>;
 
 template <class T>
 struct Packed {

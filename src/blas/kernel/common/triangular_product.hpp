@@ -10,7 +10,7 @@ namespace {
 // How the full triangle adds: a result starts with its own group's products, the diagonal's first and the
 // others by their distance from it, and a row beside the group takes its products in the same order.
 struct FullTriangle {
-  using Update = Chain;
+  using Update = Level2Facts::FourRows;
   template <class C>
   static constexpr int start(C, Diag, bool, int r, int k) {
     return (C::uplo == Upper) == (C::trans == NoTrans) ? r + k : r - k;
@@ -44,7 +44,7 @@ struct PackedTriangle {
 // One group of K columns from column j on. All products take the x of before.
 template <class How, int K, class C, class M, class X>
 INLINE void multiply_group(C c, Diag diag, idx n, M a, X x, idx j, Alignment at) {
-  constexpr bool upper = C::uplo == Upper, plain = C::trans == NoTrans;
+  constexpr bool upper = C::uplo == Upper, plain = C::trans == NoTrans, strided = !__is_same(X, Run<double>);
   const Rows others = beside(C::uplo, n, {j, j + K - 1});
   const auto beyond = x.from(others.from);
   double old[K], now[K];
@@ -53,7 +53,7 @@ INLINE void multiply_group(C c, Diag diag, idx n, M a, X x, idx j, Alignment at)
   for (int r = 0; r < K; ++r)
 #pragma clang loop unroll(full)
     for (int k = 0; k < (upper == plain ? K - r : r + 1); ++k) {
-      const int s = K == 1 ? 0 : How::start(c, diag, __is_same(X, Run<double>), r, k);
+      const int s = K == 1 ? 0 : How::start(c, diag, !strided, r, k);
       const double factor = s == r && diag == Unit ? 1 : plain ? a(j + r, j + s) : a(j + s, j + r);
       now[r] = k == 0 ? factor * old[s] : madd(factor, old[s], now[r]);
     }
@@ -64,12 +64,14 @@ INLINE void multiply_group(C c, Diag diag, idx n, M a, X x, idx j, Alignment at)
       const int s = K == 1 ? 0 : How::column(c, k);
       column[k] = down(a, others.from, j + s), t[k] = old[s];
     }
-    add_columns<typename How::Update>(others.count(), column, t, beyond);
+    // A strided x goes through memory singly anyway.
+    const idx lead = strided ? others.count() : Alignment{at.bytes}.lead(&beyond(1), others.count());
+    add_in_blocks<typename How::Update>(others.count(), column, t, beyond, lead);
   } else {
     for (int k = 0; k < K; ++k) column[k] = down(a, others.from, j + k);
     const double* first = column[K == 1 ? 0 : How::aligned(C::uplo)].p;
-    sum_columns<std::conditional_t<K == 1, SingleSum, GroupSum>>(others.count(), column, beyond, now,
-                                                                 at.lead(first, others.count()));
+    if constexpr (K == 1) now[0] = Level2Facts::single(others.count(), column[0], beyond, now[0], at, first);
+    else sum_columns<Level2Facts::Group>(others.count(), column, beyond, now, at.lead(first, others.count()));
   }
   for (int r = 0; r < K; ++r) x(j + r) = now[r];
 }
@@ -166,19 +168,18 @@ void multiply_band_rows(Uplo uplo, Diag diag, idx n, idx k, CMat a, X x, Alignme
   idx j = upper ? n : 1, left = n;
   for (idx full = strided ? 0 : n - k; full > 1; full -= 2, left -= 2, j += 2 * step) {
     const idx i = j + step, from_j = upper ? j - k : j + 1, from_i = upper ? i - k : i + 1;
-    const idx lead = Alignment{at.bytes == 0 ? 0 : 64}.lead(&x(from_i), k);
-    const double now = ordered_sum<HalfSum>(k, down(a, from_j, j), x.from(from_j), start(j), lead);
-    x(i) = ordered_sum<Order<L, 1, 4 * L>>(k, down(a, from_i, i), x.from(from_i), start(i), lead);
+    const idx lead = Alignment{at.bytes == 0 ? 0 : 64, at.least}.lead(&x(from_i), k);
+    const double now = ordered_sum<Level2Facts::First>(k, down(a, from_j, j), x.from(from_j), start(j), lead);
+    x(i) = ordered_sum<Level2Facts::Second>(k, down(a, from_i, i), x.from(from_i), start(i), lead);
     x(j) = now;
   }
   for (; left > 0; --left, j += step) {
     const Rows rows = upper ? Rows{max(1, j - k), j - 1} : Rows{j + 1, min(n, j + k)};
     if (strided && upper) {
-      x(j) = ordered_sum<SingleSum>(rows.count(), up(a, rows.to, j), upwards(x, rows.to), start(j));
+      x(j) = Level2Facts::single(rows.count(), up(a, rows.to, j), upwards(x, rows.to), start(j));
     } else {
       const auto column = down(a, rows.from, j);
-      x(j) = ordered_sum<SingleSum>(rows.count(), column, x.from(rows.from), start(j),
-                                    at.lead(column.p, rows.count()));
+      x(j) = Level2Facts::single(rows.count(), column, x.from(rows.from), start(j), at, column.p);
     }
   }
 }

@@ -44,15 +44,17 @@ void solve_rows(Uplo uplo, Diag diag, idx n, idx k, idx alone, CMat a, X x, Alig
   };
   const auto single = [&] {
     const Rows rows = upper ? Rows{max(1, j - k), j - 1} : Rows{j + 1, min(n, j + k)};
-    double s[]{x(j)};
     if (strided && !upper) {
-      sum_columns<SingleSum, -1>(rows.count(), {up(a, rows.to, j)}, upwards(x, rows.to), s);
+      finish(Level2Facts::single<-1>(rows.count(), up(a, rows.to, j), upwards(x, rows.to), x(j)));
     } else {
       const auto column = down(a, rows.from, j);
       const double* first = strided ? column.p : &x(rows.from);
-      sum_columns<SingleSum, -1>(rows.count(), {column}, x.from(rows.from), s, at.lead(first, rows.count()));
+      finish(Level2Facts::single<-1>(rows.count(), column, x.from(rows.from), x(j), at, first));
     }
-    finish(s[0]);
+  };
+  const auto link = [&](double value, idx row, idx column) {
+    if (k < n && !Level2Facts::fuses_band_links) return value - x(row) * a(row, column);
+    return madd(-x(row), a(row, column), value);
   };
   while (left > (strided ? 0 : n - alone)) single();
   while (left > 1) {
@@ -60,21 +62,22 @@ void solve_rows(Uplo uplo, Diag diag, idx n, idx k, idx alone, CMat a, X x, Alig
     const bool more = k > 0 && last >= 1 && last <= n;
     double s[]{x(j), x(i)};
     const auto take_last = [&] {
-      if (more) s[0] = madd(-x(last), a(last, j), s[0]);
+      if (more) s[0] = link(s[0], last, j);
     };
     if (upper) {
       const Rows both{max(1, i - k), j - 1};
       const Run<const double> columns[]{down(a, both.from, j), down(a, both.from, i)};
-      sum_columns<PairSums, -1>(both.count(), columns, x.from(both.from), s,
-                                at.lead(columns[1].p, both.count()));
+      sum_columns<TwoColumns, -1>(both.count(), columns, x.from(both.from), s,
+                                  at.lead(columns[1].p, both.count()));
       take_last();
     } else {
       const Rows both{j + 1, min(n, i + k)};
       take_last();
-      sum_columns<PairSums, -1>(both.count(), {up(a, both.to, j), up(a, both.to, i)}, upwards(x, both.to), s);
+      sum_columns<TwoColumns, -1>(both.count(), {up(a, both.to, j), up(a, both.to, i)}, upwards(x, both.to),
+                                  s);
     }
     finish(s[0]);
-    if (k > 0) s[1] = madd(-x(i - step), a(i - step, i), s[1]);
+    if (k > 0) s[1] = link(s[1], i - step, i);
     finish(s[1]);
   }
   if (left > 0) single();
@@ -127,12 +130,12 @@ INLINE void solve_packed_group(C c, Diag diag, idx n, Packed<const double> a, X 
   double value[K];
   for (int k = 0; k < K; ++k) column[k] = down(a, others.from, j + k), value[k] = x(j + k);
   if constexpr (!plain && upper) {
-    sum_columns<GroupSum, -1>(others.count(), column, x.from(1), value,
-                              at.lead(column[K - 1].p, others.count()));
+    sum_columns<Level2Facts::Group, -1>(others.count(), column, x.from(1), value,
+                                        at.lead(column[K - 1].p, others.count()));
   } else if constexpr (!plain) {
     Back<const double> last[K];
     for (int k = 0; k < K; ++k) last[k] = up(a, n, j + k);
-    sum_columns<GroupSum, -1>(others.count(), last, upwards(x, n), value);
+    sum_columns<Level2Facts::Group, -1>(others.count(), last, upwards(x, n), value);
   }
 #pragma clang loop unroll(full)
   for (int step = 0; step < K; ++step) {
