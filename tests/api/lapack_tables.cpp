@@ -27,6 +27,13 @@ const Routine routines[]{
     ROUTINE(dlantr, option('I'), option('U'), option('N'), number(n), number(n), matrix(n, n), number(n), scratch(n), result),
     ROUTINE(dlansp, option('I'), option('U'), number(n), vector(n * (n + 1) / 2), scratch(n), result),
     ROUTINE(dlanst, option('I'), number(n), vector(n), vector(n - 1), result),
+    // LU factors
+    ROUTINE(dgetrf, size(n), size(n), matrix(n, n), ld(n), pivots(n), info),
+    ROUTINE(dgetf2, size(n), size(n), matrix(n, n), ld(n), pivots(n), info),
+    ROUTINE(dgetrs, letter('T'), size(n), size(n), matrix(n, n), ld(n), pivots(n), matrix(n, n), ld(n), info),
+    ROUTINE(dlaswp, number(n), matrix(n, n), number(n), number(1), number(n), pivots(n), number(1)),
+    // Triangular matrices
+    ROUTINE(dtrtrs, letter('U'), letter('N'), letter('N'), size(n), size(n), matrix(n, n), ld(n), matrix(n, n), ld(n), info),
     // clang-format on
 };
 

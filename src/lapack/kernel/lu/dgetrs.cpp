@@ -1,0 +1,31 @@
+#include "base/letters.hpp"
+#include "blas/blas.hpp"
+#include "lapack/kernel/lu/lu.hpp"
+
+namespace lapack {
+
+Info dgetrs(char trans, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) {
+  if (Info bad = first_wrong("DGETRS", {{!is_any(trans, letters<Op>), 1},
+                                        {n < 0, 2},
+                                        {nrhs < 0, 3},
+                                        {a.ld < max(1, n), 5},
+                                        {b.ld < max(1, n), 8}}))
+    return bad;
+  if (n == 0 || nrhs == 0) return 0;
+  const auto solve = [&](Uplo uplo, Op op, Diag diag) {
+    if (nrhs == 1) blas::dtrsv(uplo, op, diag, n, a, b.down(1, 1));
+    else blas::dtrsm(Left, uplo, op, diag, n, nrhs, 1, a, b);
+  };
+  if (is(trans, 'N')) {
+    dlaswp(nrhs, b, 1, n, ipiv);
+    solve(Lower, NoTrans, Unit);
+    solve(Upper, NoTrans, NonUnit);
+  } else {
+    solve(Upper, Trans, NonUnit);
+    solve(Lower, Trans, Unit);
+    dlaswp(nrhs, b, 1, n, ipiv, -1);
+  }
+  return 0;
+}
+
+}  // namespace lapack
