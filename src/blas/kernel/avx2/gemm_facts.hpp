@@ -11,8 +11,24 @@ struct GemmFacts {
   using Rows = Panels<Panel{12}, Panel{8}, Panel{4}, Panel{2}, Panel{1}>;
   using Columns = Panels<Panel{4}, Panel{2}, Panel{1}>;
   static constexpr bool two_chains(int h, int w) { return h <= 4 && !(w == 2 && h > 1); }
+  static constexpr idx thin = 10, tall = 100;
   static constexpr int versions = 2 | 8 | 32 | 128;
   static Blocks blocks(idx, idx, idx k) { return {240, 4096, block_depth(k, 192)}; }
+
+  // C from A B with A of order 6: the sums of this one size have orders of their own.
+  template <class Put>
+  static void six_by_six(idx n, CMat a, CMat b, DMat c, Put put) {
+    for (idx j = 1; j <= n; ++j)
+      each_vector<6>([&]<int L>(int i) {
+        const double *x = a.p + i, *y = &b(1, j);
+        double* to = &c(i + 1, j);
+        const auto term = [=](int l, V<L> sum) { return madd(load<L>(x + l * a.ld), splat<L>(y[l]), sum); };
+        const auto first = [=](int l) { return load<L>(x + l * a.ld) * y[l]; };
+        const V<L> sum = j <= round_down(n, 4) ? term(0, term(2, first(4))) + term(1, term(3, first(5)))
+                                               : (term(1, first(4)) + term(3, first(5))) + term(0, first(2));
+        store<L>(to, put(load<L>(to), sum));
+      });
+  }
 };
 
 using Blocked = BlockedProduct<GemmFacts>;

@@ -2,8 +2,7 @@
 #pragma once
 
 #include "base/scratch.hpp"
-#include "blas/kernel/common/gemm_pack.hpp"
-#include "blas/kernel/common/gemm_tile.hpp"
+#include "blas/kernel/common/gemm_nocopy.hpp"
 #include "blas/kernel/kernels.hpp"
 
 namespace {
@@ -49,7 +48,7 @@ struct BlockedProduct {
         Tile<P.used, Q.used> t{};
         if constexpr (chained) t = read<P.used, Q.used>(tile);
         if constexpr (Facts::two_chains(P.used, Q.used))
-          multiply_in_two(t, k, a.at<P>(i), P.width, b.at<Q>(j), Q.width, 1);
+          multiply_in_two<4>(t, k, a.at<P>(i), P.width, b.at<Q>(j), Q.width, 1);
         else {
           // The next panel of B comes from the third cache a line at a time while this one is at work: its
           // first lines during the first tile, and so on.
@@ -131,7 +130,10 @@ struct BlockedProduct {
   }
 
   static void xdgemm(GEMM_ARGUMENTS) {
-    if (m < 1 || n < 1 || !scaled(m, n, k, alpha, beta, c)) return;
+    if (m < 1 || n < 1) return;
+    if constexpr (requires { Facts::thin; })
+      if (multiplied_in_place<Facts>(ta, tb, m, n, k, alpha, a, b, beta, c)) return;
+    if (!scaled(m, n, k, alpha, beta, c)) return;
     const Factors f{{a.p, a.ld, ta == NoTrans}, {b.p, b.ld, tb != NoTrans}, false, false};
     multiply_all(m, n, k, alpha, f, beta == 0, c, Facts::blocks(m, n, k));
   }

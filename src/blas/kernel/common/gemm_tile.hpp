@@ -54,12 +54,12 @@ INLINE void multiply(Tile<H, W>& t, idx k, const double* a, idx a_step, const do
 }
 
 // The same in two chains that hide the latency of a small tile: even and odd steps are summed apart, joined
-// after the last whole group of four, and the steps left over follow.
-template <bool Fused = Set::fused, int H, int W>
+// after the last whole group of `Join` steps, and the steps left over follow.
+template <int Join, bool Fused = Set::fused, int H, int W>
 INLINE void multiply_in_two(Tile<H, W>& t, idx k, const double* a, idx a_step, const double* b, idx b_step,
                             idx b_column) {
   Tile<H, W> odd{};
-  const idx whole = round_down(k, 4);
+  const idx whole = round_down(k, Join);
   for (idx l = 0; l < whole; l += 2) {
     step<Fused>(t, a + l * a_step, b + l * b_step, b_column);
     step<Fused>(odd, a + (l + 1) * a_step, b + (l + 1) * b_step, b_column);
@@ -108,6 +108,26 @@ INLINE void write(const Tile<H, W>& t, idx rows, idx columns, DMat c, Put put) {
     __builtin_memcpy(all, t.sum, sizeof all);
     for (idx j = 0; j < columns; ++j)
       for (idx i = 0; i < rows; ++i) c.p[i + j * c.ld] = put(c.p[i + j * c.ld], all[j][i]);
+  }
+}
+
+// The same for a tile that holds H columns and W rows of C.
+template <int H, int W, class Put>
+INLINE void write_across(const Tile<H, W>& t, DMat c, Put put) {
+  if constexpr (W == 4 && Tile<H, W>::lanes == 4) {
+    for (int r = 0; r < H / 4; ++r) {
+      V<4> column[4]{t.sum[0][r], t.sum[1][r], t.sum[2][r], t.sum[3][r]};
+      transpose<4>(column);
+      for (int j = 0; j < 4; ++j) {
+        double* p = c.p + (4 * r + j) * c.ld;
+        store<4>(p, put(load<4>(p), column[j]));
+      }
+    }
+  } else {
+    double all[W][H];
+    __builtin_memcpy(all, t.sum, sizeof all);
+    for (int j = 0; j < H; ++j)
+      for (int i = 0; i < W; ++i) c.p[i + j * c.ld] = put(c.p[i + j * c.ld], all[i][j]);
   }
 }
 

@@ -58,4 +58,23 @@ INLINE double fold(V<W> v) {
   }
 }
 
+template <class T, T... I>
+struct Indices {};
+
+template <int Step, int W, int... L>
+INLINE void exchange(V<W>& a, V<W>& b, Indices<int, L...>) {
+  const V<W> low = __builtin_shufflevector(a, b, (L & Step ? W + L - Step : L)...);
+  b = __builtin_shufflevector(a, b, (L & Step ? W + L : L + Step)...);
+  a = low;
+}
+// W vectors of W lanes, transposed.
+template <int W, int Step = 1>
+INLINE void transpose(V<W>* v) {
+  if constexpr (Step < W) {
+    for (int i = 0; i < W; ++i)
+      if (!(i & Step)) exchange<Step, W>(v[i], v[i + Step], __make_integer_seq<Indices, int, W>{});
+    transpose<W, 2 * Step>(v);
+  }
+}
+
 }  // namespace
