@@ -1,18 +1,26 @@
 // The region of xdgemm_bdz, once for all kernel sets; built in two encodings of the same instructions.
+#include "blas/kernel/common/gemm_blocked.hpp"
 #include "blas/kernel/gemm_region.hpp"
-
-#include "blas/kernel/common/gemm_region.hpp"
 
 namespace {
 
 struct Facts {
-  static constexpr idx mr = 12, nr = 4, mb = 240, nb = 4096;
+  static constexpr idx mr = 12, nr = 4;
   using Rows = Panels<Panel{12}>;
   using Columns = Panels<Panel{4}>;
   static constexpr bool two_chains(int, int) { return false; }
-  static constexpr bool chained = true, rest_first = false;
+  static constexpr bool chained = true;
 };
+
+bool add_region(Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, DMat c) {
+  const Blocks block{min(240, m), min(4096, n), k};
+  const Scratch<double> work((block.m + block.n) * block.k);
+  if (serv::check_ptr(work.get(), "xdgemm")) return false;
+  const Factors f{{a.p, a.ld, ta == NoTrans}, {b.p, b.ld, tb != NoTrans}, false, false};
+  BlockedProduct<Facts>::multiply_blocks(m, n, k, alpha, f, false, c, block, work.get());
+  return true;
+}
 
 }  // namespace
 
-constinit blas::GemmRegion* const blas::SET::gemm = add_region<Facts>;
+constinit blas::GemmRegion* const blas::SET::gemm = add_region;

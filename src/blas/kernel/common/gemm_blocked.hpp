@@ -44,7 +44,8 @@ struct BlockedProduct {
     Facts::Columns::each(n, [&]<Panel Q>(idx j, idx columns) {
       Facts::Rows::each(m, [&]<Panel P>(idx i, idx rows) {
         const DMat tile = c.from(i + 1, j + 1);
-        prefetch<P.used, Q.used>(tile, columns);
+        // Chains wait for C, so they have the next tile fetched instead of this one.
+        prefetch<P.used, Q.used>(chained ? tile.from(P.used + 1, 1) : tile, columns);
         Tile<P.used, Q.used> t{};
         if constexpr (chained) t = read<P.used, Q.used>(tile);
         if constexpr (Facts::two_chains(P.used, Q.used))

@@ -1,20 +1,40 @@
-// What the product has in common in the sets without a descriptor.
+// The product of the sets without a descriptor, on vectors of two.
 #pragma once
 
-#include "blas/kernel/common/gemm_region.hpp"
+#include "base/scratch.hpp"
 #include "blas/kernel/common/gemm_variants.hpp"
 
 namespace {
 
-// Eight sums in a tile hide their latency. Two columns need the fewest steps to spread B over the lanes.
-template <bool RestFirst>
-struct SseTiles {
-  static constexpr idx mr = 8, nr = 2, mb = 192, nb = 4096;
-  using Rows = Panels<Panel{8, 5}, Panel{4, 3}, Panel{2, 1}>;
-  using Columns = Panels<Panel{2}, Panel{1}>;
-  static constexpr bool two_chains(int, int) { return false; }
-  static constexpr bool rest_first = RestFirst;
-};
+// A blas::GemmRegion. SSE2 has no load that spreads a value over both lanes, so each panel of B is spread
+// once for many rows, and the tiles take their values from there. That wins a tenth even where SSE3 has the
+// load.
+bool add_region(Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, DMat c) {
+  using Rows = Panels<Panel{2, 1}>;
+  using Columns = Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>;
+  const idx mb = min(512, round_up(m, 2));
+  const Scratch<double> work((2 * 8 + mb) * k);
+  if (serv::check_ptr(work.get(), "xdgemm")) return false;
+  V<2>* const spread = reinterpret_cast<V<2>*>(work.get());
+  double* const packed = work.get() + 2 * 8 * k;
+  const idx column = tb == NoTrans ? b.ld : 1, step = tb == NoTrans ? 1 : b.ld;  // on in op(B)
+  for (idx i = 0; i < m; i += mb) {
+    const idx height = min(m - i, mb);
+    pack<Rows>(height, k, Lines{a.p, a.ld, ta == NoTrans}.from(i, 0), packed, k,
+               [=](auto v) { return alpha * v; });
+    Columns::each(n, [&]<Panel Q>(idx j, idx) {
+      for (idx l = 0; l < k; ++l)
+        for (idx q = 0; q < Q.width; ++q)
+          spread[l * Q.width + q] = splat<2>(b.p[(j + q) * column + l * step]);
+      Rows::each(height, [&]<Panel P>(idx p, idx there) {
+        Tile<P.width, Q.width> t{};
+        multiply(t, k, packed + p * k, P.width, spread, Q.width, 1);
+        write(t, there, Q.width, c.from(i + p + 1, j + 1), [](auto old, auto sum) { return old + sum; });
+      });
+    });
+  }
+  return true;
+}
 
 // A depth between one block and two is cut in halves.
 constexpr idx sse_depth(idx k, idx full) { return k > full && k <= 2 * full ? round_down(k / 2, 4) : full; }

@@ -15,9 +15,16 @@ struct Tile {
   V<lanes> sum[W][vectors];
 };
 
+// A value of B may lie in memory spread over the lanes already.
+template <int W>
+  requires(W > 1)
+INLINE V<W> splat(V<W> v) {
+  return v;
+}
+
 // sum += a b' for one step of the depth: H rows side by side, W values of B `column` apart.
-template <bool Fused, int H, int W>
-INLINE void step(Tile<H, W>& t, const double* a, const double* b, idx column) {
+template <bool Fused, int H, int W, class B>
+INLINE void step(Tile<H, W>& t, const double* a, const B* b, idx column) {
   using T = Tile<H, W>;
   V<T::lanes> rows[T::vectors];
 #pragma clang loop unroll(full)
@@ -41,9 +48,9 @@ struct Nothing {
 // t += op(A) op(B) over the depth k, in rising order. A and B may be packed or the caller's own: a step of
 // the depth is `a_step` and `b_step` doubles on, the next column of B `b_column`. `meanwhile` is called
 // before each four steps, with the first of them.
-template <bool Fused = Set::fused, int H, int W, class Meanwhile = Nothing>
-INLINE void multiply(Tile<H, W>& t, idx k, const double* a, idx a_step, const double* b, idx b_step,
-                     idx b_column, Meanwhile meanwhile = {}) {
+template <bool Fused = Set::fused, int H, int W, class B, class Meanwhile = Nothing>
+INLINE void multiply(Tile<H, W>& t, idx k, const double* a, idx a_step, const B* b, idx b_step, idx b_column,
+                     Meanwhile meanwhile = {}) {
   idx l = 0;
   for (; l + 4 <= k; l += 4) {
     meanwhile(l);

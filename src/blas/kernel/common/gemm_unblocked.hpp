@@ -5,64 +5,64 @@
 #include "blas/kernel/common/gemm_pack.hpp"
 #include "blas/kernel/common/gemm_tile.hpp"
 #include "blas/kernel/common/gemv.hpp"
+#include "blas/kernel/kernels.hpp"
 
 namespace {
 
-constexpr int pair_boundary = Set::aligned_sums ? 16 : 0;
-
 INLINE CVec column_of(Op t, CMat b, idx j) { return t == NoTrans ? b.down(1, j) : b.right(j, 1); }
 
-// c + a(1) t(1) + ... + a(k) t(k) with t = alpha b. Of every eight terms the last four are summed apart.
-INLINE double add_in_halves(idx k, double alpha, CVec a, CVec b, double c) {
-  const auto add = [&](double sum, idx l) { return madd(a(l), alpha * b(l), sum); };
-  idx l = 1;
-  for (; l + 7 <= k; l += 8) {
-    const double first = add(add(add(add(c, l), l + 1), l + 2), l + 3);
-    c = first + add(add(add(a(l + 4) * (alpha * b(l + 4)), l + 5), l + 6), l + 7);
+// Like multiply, but of every eight steps the last four are summed apart.
+template <int H>
+INLINE void multiply_in_halves(Tile<H, 1>& t, idx k, const double* a, idx a_step, const double* b,
+                               idx b_step) {
+  for (; k >= 8; k -= 8, a += 8 * a_step, b += 8 * b_step) {
+    Tile<H, 1> last{};
+    multiply(t, 4, a, a_step, b, b_step, 1);
+    multiply(last, 4, a + 4 * a_step, a_step, b + 4 * b_step, b_step, 1);
+    for (int r = 0; r < t.vectors; ++r) t.sum[0][r] = t.sum[0][r] + last.sum[0][r];
   }
-  for (; l <= k; ++l) c = add(c, l);
-  return c;
+  multiply(t, k, a, a_step, b, b_step, 1);
 }
 
-// C += A (alpha op(B)): each element takes its products one after the other.
-void add_updates(Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, DMat c) {
-  if (Set::aligned_sums && m >= 3 && k >= 8) {
-    // The first row is of its own where it begins in the middle of a 16-byte pair.
-    for (idx j = 1; j <= n; ++j) {
-      const CVec column = column_of(tb, b, j);
-      if (lead_to(&c(1, j), 16) > 0) c(1, j) = add_in_halves(k, alpha, a.right(1, 1), column, c(1, j));
-      else gemv_n(1, k, alpha, a, column, {&c(1, j)});
+// A row of C, its W columns in the lanes, takes k products with the values of `a`.
+template <int W>
+INLINE void update_row(idx k, const double* t, const double* a, idx a_step, bool first, DVec c) {
+  alignas(64) double old[W], sums[W];
+  for (int q = 0; q < W; ++q) old[q] = c(q + 1);
+  const auto put = [&](const Tile<W, 1>& sum) {
+    write(sum, W, 1, {sums, W}, [](auto, auto s) { return s; });
+  };
+  Tile<W, 1> sum = read<W, 1>({old, W});
+  multiply(sum, k, t, W, a, a_step, 1);
+  put(sum);
+  for (int q = 0; q < W; ++q) c(q + 1) = sums[q];
+  if (!first) return;
+  // The first element of a column that begins in the middle of a 16-byte pair has an order of its own.
+  sum = read<W, 1>({old, W});
+  multiply_in_halves(sum, k, t, W, a, a_step);
+  put(sum);
+  for (int q = 0; q < W; ++q)
+    if (lead_to(&c(q + 1), 16) > 0) c(q + 1) = sums[q];
+}
+
+// W columns of C take up to `chunk` columns of A one after the other, each times alpha op(B).
+constexpr idx chunk = 128;
+
+template <int W>
+INLINE void update_columns(idx m, idx k, double alpha, CMat a, Lines b, bool first, DMat c) {
+  alignas(64) double t[chunk * W];
+  pack_lines<W>(k, b, t, W, [=](auto v) { return alpha * v; });
+  if (first) update_row<W>(k, t, a.p, a.ld, true, c.right(1, 1));
+  Panels<Panel{Set::lanes}, Panel{1}>::each(m - first, [&]<Panel P>(idx i, idx) {
+    i += first + 1;
+    if constexpr (P.width == 1) {
+      update_row<W>(k, t, &a(i, 1), a.ld, false, c.right(i, 1));
+    } else {
+      Tile<P.width, W> sum = read<P.width, W>(c.from(i, 1));
+      multiply(sum, k, &a(i, 1), a.ld, t, W, 1);
+      write(sum, P.width, W, c.from(i, 1), [](auto, auto s) { return s; });
     }
-    a = a.from(2, 1), c = c.from(2, 1), --m;
-  }
-  // Eight columns at a time wait less for each other's sums than one.
-  constexpr int W = 8, chunk = 64;
-  idx j = 0;
-  for (; j + W <= n; j += W)
-    for (idx l = 0; l < k; l += chunk) {
-      const idx depth = min(k - l, chunk);
-      alignas(64) double t[chunk * W];
-      const Lines columns{b.p, b.ld, tb != NoTrans};
-      pack_lines<W>(depth, columns.from(j, l), t, W, [=](auto v) { return alpha * v; });
-      Panels<Panel{Set::lanes}, Panel{1}>::each(m, [&]<Panel P>(idx i, idx) {
-        const DMat tile = c.from(i + 1, j + 1);
-        const double* rows = &a(i + 1, l + 1);
-        if constexpr (P.width > 1) {
-          Tile<P.width, W> sum = read<P.width, W>(tile);
-          multiply(sum, depth, rows, a.ld, t, W, 1);
-          write(sum, P.width, W, tile, [](auto, auto s) { return s; });
-        } else {
-          // A single row has its columns in the lanes.
-          alignas(64) double row[W];
-          for (int q = 0; q < W; ++q) row[q] = tile(1, q + 1);
-          Tile<W, 1> sum = read<W, 1>({row, W});
-          multiply(sum, depth, t, W, rows, a.ld, 1);
-          write(sum, W, 1, {row, W}, [](auto, auto s) { return s; });
-          for (int q = 0; q < W; ++q) tile(1, q + 1) = row[q];
-        }
-      });
-    }
-  for (; j < n; ++j) add_in_turn<Chain>(m, 1, k, alpha, a, column_of(tb, b, j + 1), {&c(1, j + 1)});
+  });
 }
 
 // c(i) := beta c(i) + alpha s for K rows of op(A), s their products with a column of op(B).
@@ -81,24 +81,47 @@ void put_products(Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, doub
   using First = Order<W, 2, 4 * W>;
   using Second = Order<W, 1, 4 * W>;
   using Last = Order<W, 4, 4 * W>;
+  Piece<2048> piece;
   for (idx j = 1; j <= n; ++j) {
     const DVec y = c.down(1, j);
-    idx i = 1;
-    if (tb == NoTrans) {
-      const Run<const double> x{&b(1, j)};
-      const idx lead = lead_to(x.p, pair_boundary);
-      for (; i + 3 <= m; i += 4) put_sums<Order<W, 1, W>, 4>(i, k, alpha, a, x, lead, beta, y);
-      for (; i < m; i += 2) put_sums<Orders<First, Second>, 2>(i, k, alpha, a, x, lead, beta, y);
-      if (i == m) put_sums<Last, 1>(i, k, alpha, a, x, lead, beta, y);
-    } else {
-      const CVec x = b.right(j, 1);
-      if (beta == 0)
+    const auto rows = [&](auto x) {
+      idx i = 1;
+      if (tb == NoTrans) {
+        const idx lead = sse_lead(&b(1, j));
+        for (; i + 7 <= m; i += 8) put_sums<Order<W, 1, W>, 8>(i, k, alpha, a, x, lead, beta, y);
+        for (; i + 3 <= m; i += 4) put_sums<Order<W, 1, W>, 4>(i, k, alpha, a, x, lead, beta, y);
+      } else if (beta == 0) {
         for (; i <= m; ++i) put_sums<Order<1, 1, 1>, 1>(i, k, alpha, a, x, 0, beta, y);
-      for (; i < m; i += 2)
-        put_sums<Orders<First, Second>, 2>(i, k, alpha, a, x, lead_to(&a(1, i + 1), pair_boundary), beta, y);
-      if (i == m) put_sums<Last, 1>(i, k, alpha, a, x, lead_to(&a(1, i), pair_boundary), beta, y);
-    }
+      }
+      const auto lead = [&](idx row) { return sse_lead(tb == NoTrans ? &b(1, j) : &a(1, row)); };
+      for (; i < m; i += 2) put_sums<Orders<First, Second>, 2>(i, k, alpha, a, x, lead(i + 1), beta, y);
+      if (i == m) put_sums<Last, 1>(i, k, alpha, a, x, lead(i), beta, y);
+    };
+    const CVec column = column_of(tb, b, j);
+    if (tb == NoTrans) rows(Run<const double>{column.p});
+    else if (k <= 2048) rows(piece.read(column, k));
+    else rows(column);
   }
+}
+
+void unblocked(GEMM_ARGUMENTS) {
+  if (ta != NoTrans) return put_products(tb, m, n, k, alpha, a, b, beta, c);
+  for (idx j = 1; j <= n; ++j) scale(m, beta, c.down(1, j));
+  const bool first = Set::aligned_sums && m >= 3 && k >= 8;
+  const Lines columns{b.p, b.ld, tb != NoTrans};
+  // Eight columns at a time wait less for each other's sums than one.
+  const idx eights = round_down(n, 8);
+  for (idx l = 0; l < k; l += chunk) {
+    const idx depth = min(k - l, chunk);
+    const CMat al = a.from(1, l + 1);
+    for (idx j = 0; j < eights; j += 8)
+      update_columns<8>(m, depth, alpha, al, columns.from(j, l), first, c.from(1, j + 1));
+    if (first)
+      for (idx j = eights; j < n; ++j)
+        update_columns<1>(1, depth, alpha, al, columns.from(j, l), first, c.from(1, j + 1));
+  }
+  for (idx j = eights + 1; j <= n; ++j)
+    add_in_turn<Chain>(m - first, 1, k, alpha, a.from(first + 1, 1), column_of(tb, b, j), {&c(first + 1, j)});
 }
 
 }  // namespace

@@ -50,7 +50,7 @@ struct Piece {
 };
 constexpr idx piece_rows = 1000;
 
-void gemv_by_columns(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
+[[maybe_unused]] void gemv_by_columns(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
   if (y.inc == 1) return add_in_turn(m, 1, n, alpha, a, x, {y.p});
   Piece<piece_rows> piece;
   for (idx i = 1; i <= m; i += piece_rows) {

@@ -9,7 +9,7 @@ struct Product : BdzProduct, BrcBlocks, NoDescriptor {
   static constexpr auto dgemm_mscale = &::dgemm_mscale;
 
   static void tiled(const Cuts& cut, GEMM_ARGUMENTS) {
-    cut_product(cut, add_region<SseTiles<false>>, ta, tb, m, n, k, alpha, a, b, beta, c);
+    cut_product(cut, add_region, ta, tb, m, n, k, alpha, a, b, beta, c);
   }
 
   static void xdgemm(GEMM_ARGUMENTS) {

@@ -10,8 +10,7 @@ struct TolvProduct {
 
   static void xdgemm(GEMM_ARGUMENTS) {
     if (alpha != 0 && min(m, min(n, k)) < 3) return unblocked(ta, tb, m, n, k, alpha, a, b, beta, c);
-    cut_product({3, 3, 3, 1, 1, sse_depth(k, 112)}, add_region<SseTiles<true>>, ta, tb, m, n, k, alpha, a, b,
-                beta, c);
+    cut_product({3, 3, 3, 1, 1, sse_depth(k, 112), true}, add_region, ta, tb, m, n, k, alpha, a, b, beta, c);
   }
 };
 struct Product : TolvProduct, OwnProduct<TolvProduct>, NoDescriptor {};
