@@ -31,6 +31,7 @@ const Routine routines[]{
     ROUTINE(dgetrf, size(n), size(n), matrix(n, n), ld(n), pivots(n), info),
     ROUTINE(dgetf2, size(n), size(n), matrix(n, n), ld(n), pivots(n), info),
     ROUTINE(dgetrs, letter('T'), size(n), size(n), matrix(n, n), ld(n), pivots(n), matrix(n, n), ld(n), info),
+    ROUTINE(dgesv, size(n), size(n), matrix(n, n), ld(n), pivots(n), matrix(n, n), ld(n), info),
     ROUTINE(dlaswp, number(n), matrix(n, n), number(n), number(1), number(n), pivots(n), number(1)),
     // Triangular matrices
     ROUTINE(dtrtrs, letter('U'), letter('N'), letter('N'), size(n), size(n), matrix(n, n), ld(n), matrix(n, n), ld(n), info),
