@@ -17,7 +17,7 @@ struct Cuts {
   idx m, n, k;              // thinner products go without tiles
   idx rows, columns;        // the tiles take whole multiples of these
   idx depth;                // of a block
-  bool rest_first = false;  // the steps that do not fill a block come before the others
+  bool last_first = false;  // the last block, which may be short, comes before the others
 };
 
 void cut_product(const Cuts& cut, blas::GemmRegion* region, GEMM_ARGUMENTS) {
@@ -35,9 +35,9 @@ void cut_product(const Cuts& cut, blas::GemmRegion* region, GEMM_ARGUMENTS) {
     unblocked(ta, tb, m - rows, columns, depth, alpha,
               ta == NoTrans ? al.from(rows + 1, 1) : al.from(1, rows + 1), bl, 1, c.from(rows + 1, 1));
   };
-  const idx rest = cut.rest_first ? k % cut.depth : 0;
-  if (rest > 0) block(k - rest, rest);
-  for (idx l = 0; l < k - rest; l += cut.depth) block(l, min(k - rest - l, cut.depth));
+  const idx last = cut.last_first ? (k - 1) % cut.depth + 1 : 0;
+  if (last > 0) block(k - last, last);
+  for (idx l = 0; l < k - last; l += cut.depth) block(l, min(k - last - l, cut.depth));
 
   for (idx j = columns + 1; j <= n; ++j)
     xdgemv(ta, ta == NoTrans ? m : k, ta == NoTrans ? k : m, alpha, a, column_of(tb, b, j), 1, c.down(1, j));

@@ -105,6 +105,7 @@ void put_products(Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, doub
 }
 
 void unblocked(GEMM_ARGUMENTS) {
+  if (m < 1 || n < 1) return;
   if (ta != NoTrans) return put_products(tb, m, n, k, alpha, a, b, beta, c);
   for (idx j = 1; j <= n; ++j) scale(m, beta, c.down(1, j));
   const bool first = Set::aligned_sums && m >= 3 && k >= 8;
