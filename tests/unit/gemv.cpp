@@ -82,6 +82,27 @@ TEST_P(Gemv, ReadsOnlyWhatCounts) {
   EXPECT_TRUE(b[0] == 1 && b[1] == 1 && std::isnan(b[2])) << "a zero of y leaves its column alone";
 }
 
+// A rank-1 update is one AXPY a column, to the last bit.
+TEST_P(Gemv, UpdatesColumnsLikeAxpy) {
+  for (const auto& [m, n, ld] : {std::tuple{7, 9, 8}, {50, 13, 51}, {2100, 6, 2101}})
+    for (const idx incx : {1, 2}) {
+      const std::vector<double> x = randoms(2 * m, 1);
+      std::vector<double> a = randoms(ld * n, 2), y = randoms(n, 3), expected = a;
+      y[1] = 0, y[2] = 5e-324;  // times 0.3 it is 0
+      kernels.dger(m, n, 0.3, {x.data(), incx}, {y.data()}, {a.data(), ld});
+      std::vector<double> column(m + 4);
+      for (idx j = 0; j < n; ++j) {
+        // The update of a column looks at its address.
+        double* const a0 = expected.data() + j * ld;
+        double* const like = column.data() + ((a.data() + j * ld - column.data()) & 3);
+        std::copy_n(a0, m, like);
+        if (y[j] != 0) GetParam().level1.xdaxpy(m, 0.3 * y[j], {x.data(), incx}, {like});
+        std::copy_n(like, m, a0);
+      }
+      ASSERT_EQ(a, expected) << m << "x" << n << " incx " << incx;
+    }
+}
+
 // --- the order of sums, told in scalars ---
 
 struct Problem {

@@ -45,9 +45,11 @@ void gemv_n(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
 
 // Each of K columns adds its products to four lanes. Returns the first row left over.
 template <bool Fused, int K, class X>
-INLINE idx sum_lanes(idx i, idx m, const Run<const double> (&column)[K], X x, V<4> (&sum)[K]) {
-  for (; i + 3 <= m; i += 4)
+INLINE idx sum_lanes(idx i, idx m, const Run<const double> (&column)[K], X x, V<4> (&sum)[K], idx next = 0) {
+  for (; i + 3 <= m; i += 4) {
+    if (i % 8 < 4) fetch_ahead(i, m, column, next);
     for (int k = 0; k < K; ++k) sum[k] = madd<Fused>(load<4>(column[k], i), load<4>(x, i), sum[k]);
+  }
   return i;
 }
 // Whole vectors only, all of them fused.
@@ -58,7 +60,7 @@ INLINE idx whole_columns(idx m, idx j, idx n, double alpha, CMat a, Run<const do
     V<4> sum[K];
     columns(a, j, column);
     for (int k = 0; k < K; ++k) sum[k] = load<4>(column[k], 1) * load<4>(x, 1);
-    sum_lanes<true>(5, m, column, x, sum);
+    sum_lanes<true>(5, m, column, x, sum, next_column<K>(m, n, a.ld));
     for (int k = 0; k < K; ++k)
       y(j + k) = madd((sum[k][0] + sum[k][1]) + (sum[k][2] + sum[k][3]), alpha, y(j + k));
   }
@@ -76,12 +78,12 @@ INLINE double rest(idx i, idx m, CMat a, idx j, X x, double sum) {
   return sum;
 }
 template <class X>
-INLINE void four_columns(idx m, idx j, double alpha, CMat a, X x, DVec y) {
+INLINE void four_columns(idx m, idx j, double alpha, CMat a, X x, DVec y, idx next) {
   Run<const double> column[4];
   V<4> sum[4]{};
   columns(a, j, column);
   for (int k = 0; k < 4; ++k) sum[k][0] = start(a, j + k, x);
-  const idx i = sum_lanes<false>(2, m, column, x, sum);
+  const idx i = sum_lanes<false>(2, m, column, x, sum, next);
   for (int k = 0; k < 4; ++k) y(j + k) = madd(rest(i, m, a, j + k, x, fold<4>(sum[k])), alpha, y(j + k));
 }
 template <class X>
@@ -119,7 +121,7 @@ INLINE void one_column(idx m, idx j, double alpha, CMat a, X x, DVec y) {
 template <class X>
 INLINE void seeded_columns(idx m, idx n, double alpha, CMat a, X x, DVec y) {
   idx j = 1;
-  for (; j + 3 <= n; j += 4) four_columns(m, j, alpha, a, x, y);
+  for (; j + 3 <= n; j += 4) four_columns(m, j, alpha, a, x, y, next_column<4>(m, n, a.ld));
   for (; j + 1 <= n && y.inc == 1; j += 2) two_columns(m, j, alpha, a, x, y);
   for (; j <= n; ++j) one_column(m, j, alpha, a, x, y);
 }

@@ -5,6 +5,13 @@
 
 namespace {
 
+// For fetch_ahead: from the end of a column to its successor in the next group of K. 0 when the matrix fits
+// into a second-level cache of 1 MB.
+template <int K>
+INLINE idx next_column(idx m, idx n, idx ld) {
+  return m * n > 1 << 17 ? K * ld - m : 0;
+}
+
 template <int K>
 INLINE void columns(CMat a, idx j, Run<const double> (&column)[K]) {
   for (int k = 0; k < K; ++k) column[k] = {&a(1, j + k)};
@@ -21,7 +28,7 @@ INLINE idx add_groups(idx m, idx j, idx n, double alpha, CMat a, CVec x, Y y) {
     Run<const double> column[K];
     double t[K];
     columns(a, j, column), factors(alpha, x, j, t);
-    add_columns<Update>(m, column, t, y);
+    add_columns<Update>(m, column, t, y, next_column<K>(m, n, a.ld));
   }
   return j;
 }
@@ -50,14 +57,17 @@ struct Piece {
 };
 constexpr idx piece_rows = 1000;
 
-[[maybe_unused]] void gemv_by_columns(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
-  if (y.inc == 1) return add_in_turn(m, 1, n, alpha, a, x, {y.p});
+[[gnu::noinline, maybe_unused]] void gemv_by_pieces(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
   Piece<piece_rows> piece;
   for (idx i = 1; i <= m; i += piece_rows) {
     const idx rows = min(piece_rows, m - i + 1);
     add_in_turn(rows, 1, n, alpha, a.from(i, 1), x, piece.edit(y.from(i), rows));
     piece.write(y.from(i), rows);
   }
+}
+INLINE void gemv_by_columns(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
+  if (y.inc == 1) add_in_turn(m, 1, n, alpha, a, x, {y.p});
+  else gemv_by_pieces(m, n, alpha, a, x, y);
 }
 
 }  // namespace

@@ -39,7 +39,7 @@ struct Split {
   static constexpr idx block = B;
   template <class T, int K>
   INLINE static T add(T y, const T (&a)[K], const T (&t)[K]) {
-    if constexpr (sizeof(T) == sizeof(V<Set::lanes>)) return Vectors::add(y, a, t);
+    if constexpr (sizeof(T) >= sizeof(V<Set::lanes>)) return Vectors::add(y, a, t);
     else return Rows::add(y, a, t);
   }
 };

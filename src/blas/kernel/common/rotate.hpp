@@ -1,7 +1,7 @@
 // Plane rotations, plain and modified.
 #pragma once
 
-#include "blas/kernel/common/vector.hpp"
+#include "blas/kernel/common/axpy.hpp"
 
 namespace {
 

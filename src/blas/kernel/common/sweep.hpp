@@ -48,16 +48,34 @@ INLINE void update_rows(idx i, const A (&a)[K], const double (&t)[K], Y y) {
   store<W>(y, i, Update::add(load<W>(y, i), column, factor));
 }
 
+// Asks for what K columns need 1 KB later, once for the eight rows of a line. The processor's own prefetching
+// begins anew in every column, which costs a fifth of the speed when the matrix comes from memory. Behind a
+// column's last row follows, `next` elements on, the one that takes its place in the next group. Near
+// matrices have a `next` of 0 and are left alone.
+template <class T, int K>
+INLINE void fetch_ahead(idx i, idx rows, const Run<T> (&a)[K], idx next) {
+  constexpr idx ahead = 128;
+  if (next == 0) return;
+  const idx from = i + ahead + (i + ahead > rows ? next : 0);
+  for (int k = 0; k < K; ++k) __builtin_prefetch(&a[k](from));
+}
+template <class T, int K>
+INLINE void fetch_ahead(idx, idx, const T (&)[K], idx) {}
+
 template <class Update, int K, class A, class Y>
-INLINE void add_columns(idx rows, const A (&a)[K], const double (&t)[K], Y y) {
-  each<Set::lanes>(rows, [&]<int W>(Width<W>, idx i) { update_rows<Update, W>(i, a, t, y); });
+INLINE void add_columns(idx rows, const A (&a)[K], const double (&t)[K], Y y, idx next = 0) {
+  each<8>(rows, [&]<int W>(Width<W>, idx i) {
+    if (W == 8) fetch_ahead(i, rows, a, next);
+    update_rows<Update, W>(i, a, t, y);
+  });
 }
 
 // The sums start at s. The first `lead` rows, and all of a pass shorter than lead + a block, go one by one.
 // Sign -1 subtracts the products from the sums; for y the factors change their sign. An order may take the
 // whole pass over.
 template <class Update, class O, int Sign = 1, int K, class A, class Y, class X>
-INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, double (&s)[K], idx lead = 0) {
+INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, double (&s)[K], idx lead = 0,
+                  idx next = 0) {
   if constexpr (requires { O::template pass<Update, Sign>(rows, a, t, y, x, s); })
     return O::template pass<Update, Sign>(rows, a, t, y, x, s);
   constexpr int W = O::lanes, B = O::block, N = B / W;
@@ -73,7 +91,7 @@ INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, dou
     for (; i <= lead; ++i) one(i);
     Partial<W, N> part[K];
     for (int k = 0; k < K; ++k) part[k].start(s[k]);
-    for (; i + B <= rows + 1; i += B) {
+    const auto block = [&](idx i) {
       V<W> xi[N];
       for (int e = 0; e < N; ++e) xi[e] = load<W>(x, i + e * W);
 #pragma clang loop unroll(full)
@@ -84,16 +102,23 @@ INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, dou
       }
       if constexpr (updates)
         for (int e = 0; e < N; ++e) update_rows<Update, W>(i + e * W, a, t, y);
+    };
+    constexpr int line = 8, step = max(B, line);
+    for (; i + step <= rows + 1; i += step) {
+      for (int r = 0; r < step; r += line) fetch_ahead(i + r, rows, a, next);
+#pragma clang loop unroll(full)
+      for (int r = 0; r < step; r += B) block(i + r);
     }
+    for (; i + B <= rows + 1; i += B) block(i);
     for (int k = 0; k < K; ++k) s[k] = part[k].joined(O::vectors(k));
   }
   for (; i <= rows; ++i) one(i);
 }
 
 template <class O, int Sign = 1, int K, class A, class X>
-INLINE void sum_columns(idx rows, const A (&a)[K], X x, double (&s)[K], idx lead = 0) {
+INLINE void sum_columns(idx rows, const A (&a)[K], X x, double (&s)[K], idx lead = 0, idx next = 0) {
   const double none[K]{};
-  sweep<void, O, Sign>(rows, a, none, x, x, s, lead);
+  sweep<void, O, Sign>(rows, a, none, x, x, s, lead, next);
 }
 
 }  // namespace
