@@ -10,6 +10,7 @@ constexpr idx untouched = std::numeric_limits<idx>::min();
 
 bool Copy::make(const Integers& kind, Arguments a, void*& pointer) {
   const idx n = kind.count(a);
+  const Role role = kind.role != Pivots ? kind.role : a.is(1, "F") ? In : Out;
   if (kind.scalar) {
     copy_ = &scalar_;
   } else if (n == absent) {
@@ -22,10 +23,10 @@ bool Copy::make(const Integers& kind, Arguments a, void*& pointer) {
   }
   host_ = static_cast<edge::Public*>(pointer);
   pointer = copy_;
-  if (kind.role == In || kind.role == InOut)
+  if (role == In || role == InOut)
     for (idx i = 0; i < n; ++i) copy_[i] = host_[i];
-  returned_ = kind.returned == all ? n : min(n, kind.returned);
-  if (!kind.scalar && (kind.role == Out || kind.role == Work))
+  returned_ = role == In ? 0 : kind.returned == all ? n : min(n, kind.returned);
+  if (!kind.scalar && (role == Out || role == Work))
     for (idx i = 0; i < returned_; ++i) copy_[i] = untouched;
   return true;
 }

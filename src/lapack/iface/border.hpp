@@ -18,7 +18,8 @@ struct Arguments {
   }
 };
 
-enum Role : char { In, Out, InOut, Work };
+// Pivots of an expert driver are read when its first argument, FACT, is F, and written otherwise.
+enum Role : char { In, Out, InOut, Work, Pivots };
 inline constexpr idx absent = -1;  // the call gives the argument no meaning: it is not looked at
 inline constexpr idx all = -1;
 
@@ -41,6 +42,7 @@ struct Integers {
 #define IN(position, ...) INTEGERS(position, In, 0, __VA_ARGS__)
 #define OUT(position, ...) INTEGERS(position, Out, lapack::border::all, __VA_ARGS__)
 #define INOUT(position, ...) INTEGERS(position, InOut, lapack::border::all, __VA_ARGS__)
+#define PIVOTS(position, ...) INTEGERS(position, Pivots, lapack::border::all, __VA_ARGS__)
 #define WORK(position, ...) INTEGERS(position, Work, 0, __VA_ARGS__)
 #define WORK_RETURNS(position, returned, ...) INTEGERS(position, Work, returned, __VA_ARGS__)
 // A work area with its length behind it, whose first element tells the length that is needed.
