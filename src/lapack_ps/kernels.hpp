@@ -3,17 +3,22 @@
 // border, the result and the C++ parameters.
 #pragma once
 
-#include "base/views.hpp"
+#include "lapack/base/check.hpp"
 
 #define NORM_KERNELS(K)                                               \
   K(xdlange, 6, double, char norm, idx m, idx n, CMat a, DArray work) \
   K(xdlansy, 6, double, char norm, char uplo, idx n, CMat a, DArray work)
+
+#define SMALL_KERNELS(K) K(dgetc2, 6, Info, idx n, DMat a, Array<idx> ipiv, Array<idx> jpiv)
 
 namespace lapack::ps {
 
 #define KERNEL_MEMBER(name, slots, result, ...) result (*name)(__VA_ARGS__);
 struct Norms {
   NORM_KERNELS(KERNEL_MEMBER)
+};
+struct Small {
+  SMALL_KERNELS(KERNEL_MEMBER)
 };
 #undef KERNEL_MEMBER
 
@@ -22,6 +27,7 @@ struct Norms {
 #define KERNEL_SET(set)     \
   namespace set {           \
   extern const Norms norms; \
+  extern const Small small; \
   }
 LAPACK_KERNEL_SETS(KERNEL_SET)
 #undef KERNEL_SET

@@ -6,11 +6,16 @@
 
 template <>
 const lapack::ps::Norms& kernel_table();
+template <>
+const lapack::ps::Small& kernel_table();
 
 namespace lapack::ps {
 
-#define CALLABLE(name, ...) inline constexpr Dispatch<&Norms::name> name{};
-NORM_KERNELS(CALLABLE)
-#undef CALLABLE
+#define CALLABLE_NORM(name, ...) inline constexpr Dispatch<&Norms::name> name{};
+#define CALLABLE_SMALL(name, ...) inline constexpr Dispatch<&Small::name> name{};
+NORM_KERNELS(CALLABLE_NORM)
+SMALL_KERNELS(CALLABLE_SMALL)
+#undef CALLABLE_NORM
+#undef CALLABLE_SMALL
 
 }  // namespace lapack::ps

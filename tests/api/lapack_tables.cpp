@@ -33,8 +33,29 @@ const Routine routines[]{
     ROUTINE(dgetrs, letter('T'), size(n), size(n), matrix(n, n), ld(n), pivots(n), matrix(n, n), ld(n), info),
     ROUTINE(dgesv, size(n), size(n), matrix(n, n), ld(n), pivots(n), matrix(n, n), ld(n), info),
     ROUTINE(dlaswp, number(n), matrix(n, n), number(n), number(1), number(n), pivots(n), number(1)),
+    ROUTINE(dgesvx, letter('E'), letter('N'), size(n), size(n), matrix(n, n), ld(n), matrix(n, n), ld(n), pivots(n), option('N'), vector(n), vector(n), matrix(n, n), ld(n), matrix(n, n), ld(n), real(0), vector(n), vector(n), scratch(4 * n), iscratch(n), info),
+    ROUTINE(dgeequ, size(n), size(n), matrix(n, n), ld(n), vector(n), vector(n), real(0), real(0), real(0), info),
+    ROUTINE(dgeequb, size(n), size(n), matrix(n, n), ld(n), vector(n), vector(n), real(0), real(0), real(0), info),
+    ROUTINE(dlaqge, number(n), number(n), matrix(n, n), number(n), vector(n), vector(n), real(0.01), real(0.01), real(1), option('?')),
+    ROUTINE(dgetc2, number(n), matrix(n, n), number(n), pivots(n), pivots(n), info),
+    ROUTINE(dgesc2, number(n), matrix(n, n), number(n), vector(n), pivots(n), pivots(n), real(0)),
     // Triangular matrices
     ROUTINE(dtrtrs, letter('U'), letter('N'), letter('N'), size(n), size(n), matrix(n, n), ld(n), matrix(n, n), ld(n), info),
+    ROUTINE(dlatrs, letter('U'), letter('N'), letter('N'), letter('N'), size(n), matrix(n, n), ld(n), vector(n), real(0), vector(n), info),
+    ROUTINE(dlatps, letter('L'), letter('T'), letter('U'), letter('Y'), size(n), vector(n * (n + 1) / 2), vector(n), real(0), vector(n), info),
+    ROUTINE(dlatbs, letter('U'), letter('T'), letter('N'), letter('N'), size(n), size(2), matrix(3, n), ld(3), vector(n), real(0), vector(n), info),
+    // Condition estimates and error bounds
+    ROUTINE(drscl, number(n), real(3), vector(n), number(1)),
+    ROUTINE(dlacn2, number(n), vector(n), vector(n), pivots(n), real(0), number(0), pivots(3)),
+    ROUTINE(dlacon, number(n), vector(n), vector(n), pivots(n), real(0), number(0)),
+    ROUTINE(dgecon, letter('1'), size(n), matrix(n, n), ld(n), positive(7), real(0), scratch(4 * n), iscratch(n), info),
+    ROUTINE(dtrcon, letter('I'), letter('U'), letter('N'), size(n), matrix(n, n), ld(n), real(0), scratch(3 * n), iscratch(n), info),
+    ROUTINE(dtpcon, letter('O'), letter('L'), letter('N'), size(n), vector(n * (n + 1) / 2), real(0), scratch(3 * n), iscratch(n), info),
+    ROUTINE(dtbcon, letter('1'), letter('U'), letter('N'), size(n), size(2), matrix(3, n), ld(3), real(0), scratch(3 * n), iscratch(n), info),
+    ROUTINE(dgerfs, letter('N'), size(n), size(2), matrix(n, n), ld(n), matrix(n, n), ld(n), pivots(n), matrix(n, 2), ld(n), matrix(n, 2), ld(n), vector(2), vector(2), scratch(3 * n), iscratch(n), info),
+    ROUTINE(dtrrfs, letter('U'), letter('N'), letter('N'), size(n), size(2), matrix(n, n), ld(n), matrix(n, 2), ld(n), matrix(n, 2), ld(n), vector(2), vector(2), scratch(3 * n), iscratch(n), info),
+    ROUTINE(dtprfs, letter('L'), letter('T'), letter('N'), size(n), size(2), vector(n * (n + 1) / 2), matrix(n, 2), ld(n), matrix(n, 2), ld(n), vector(2), vector(2), scratch(3 * n), iscratch(n), info),
+    ROUTINE(dtbrfs, letter('U'), letter('N'), letter('N'), size(n), size(2), size(2), matrix(3, n), ld(3), matrix(n, 2), ld(n), matrix(n, 2), ld(n), vector(2), vector(2), scratch(3 * n), iscratch(n), info),
     // clang-format on
 };
 
@@ -125,7 +146,7 @@ TEST(LapackTables, WrongArgumentsAreReportedAndNothingIsTouched) {
       Call call = routine.call(7).with(i, *arguments[i - 1].wrong);
       EXPECT_EQ(call(), -int(i));
       std::string name = capitals(routine.name);
-      name.resize(6, ' ');
+      name.resize(std::max<std::size_t>(6, name.size()), ' ');
       ASSERT_EQ(reports.size(), 1);
       EXPECT_EQ(reports[0].name, name);
       EXPECT_EQ(reports[0].code, int(i));
@@ -172,7 +193,10 @@ TEST(LapackTables, WithoutMemoryTheResultIsRightOrInfoSaysSo) {
       SCOPED_TRACE("request " + std::to_string(refused));
       requests = 0;
       Call call = routine.call(150);
-      if (call() == 0) expect_same(call.results(), wanted.results());
+      reports.clear();
+      const int info = call();
+      const bool told = call.has_info() ? info != 0 : !reports.empty();
+      if (!told) expect_same(call.results(), wanted.results());
       if (requests < refused) break;
     }
     tervam_malloc = usual;

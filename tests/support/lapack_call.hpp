@@ -27,6 +27,7 @@ inline Argument size(int value) { return {Argument::Integer, double(value), -1};
 inline Argument ld(int value) { return {Argument::Integer, double(value), value - 1}; }
 inline Argument number(int value) { return {Argument::Integer, double(value)}; }
 inline Argument real(double value) { return {Argument::Real, value}; }
+inline Argument positive(double value) { return {Argument::Real, value, -1}; }
 inline Argument matrix(long rows, long columns) { return {Argument::Doubles, 0, {}, rows * columns, rows}; }
 inline Argument vector(long n) { return matrix(n, 1); }
 inline Argument pivots(long n) { return {Argument::Integers, 0, {}, n}; }
@@ -60,8 +61,9 @@ class Call {
       return reinterpret_cast<Routine>(routine_)(p[I]...);
     }(std::make_index_sequence<32>());
     if (arguments_.back().kind == Argument::Result) doubles_.back() = {returned};
-    return arguments_.back().kind == Argument::Info ? integers_.back()[0] : 0;
+    return has_info() ? integers_.back()[0] : 0;
   }
+  bool has_info() const { return arguments_.back().kind == Argument::Info; }
 
   // The first element of argument i.
   double first(std::size_t i) const {

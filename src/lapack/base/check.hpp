@@ -13,8 +13,8 @@ namespace lapack {
 // gives a meaning.
 struct Info {
   idx code;
-  constexpr Info(idx code) : code(code) {}
-  constexpr operator idx() const { return code; }
+  INLINE constexpr Info(idx code) : code(code) {}
+  INLINE constexpr operator idx() const { return code; }
 };
 
 // The progress handler stopped a factorization. No driver may go on with half a factor, so inside the

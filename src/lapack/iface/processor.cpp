@@ -21,6 +21,8 @@ const Table& choose(std::initializer_list<const Table*> sets) {
                          &avx2::member, &avx512_orq::member});                                     \
   }
 TABLE(Norms, norms)
+TABLE(Small, small)
 
 #define LEND(name, slots, ...) INTERNAL_AS(jorv_lapack_ps_##name, slots, None, lapack::ps::name)
 NORM_KERNELS(LEND)
+SMALL_KERNELS(LEND)
