@@ -24,7 +24,7 @@ struct Level1Facts {
       s.sum[0] = t.template add<8>(t.template add<8>(s.sum[0], i + 16), i);
       s.sum[1] = t.template add<8>(t.template add<8>(s.sum[1], i + 24), i + 8);
     });
-    return s.take(t, Into<0>{}).spread(t).joined().total(t);
+    return s.take(t, Into<0>{}).spread(t, 8).joined().total(t);
   }
   INLINE static double dot(const Products<Contiguous>& t, idx n) {
     const FusedProducts<Contiguous> fused{t.x, t.y};
@@ -45,7 +45,7 @@ struct Level1Facts {
         .take(t, Into<0, 1, 2, 3, 4, 5, 6, 7>{})
         .joined()
         .take(t, Into<0>{})
-        .spread(t)
+        .spread(t, 8)
         .total(t);
   }
   template <class T>
@@ -57,7 +57,7 @@ struct Level1Facts {
         s.sum[r] = t.template add<8>(t.template add<8>(s.sum[r], i), i + 32) +
                    t.template add<8>(t.template add<8>(V<8>{}, i + 16), i + 48);
     });
-    return s.take(t, Into<0>{}).spread(t).joined().total(t);
+    return s.take(t, Into<0>{}).spread(t, 8).joined().total(t);
   }
 };
 

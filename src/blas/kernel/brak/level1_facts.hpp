@@ -14,7 +14,7 @@ struct Level1Facts : SinglesByEights {
 
   // Neighbouring sums are joined first.
   INLINE static double dot(const Products<Contiguous>& t, idx n) {
-    Sums<2, 2> s = Sums<4>{n}.take(t, Into<0>{}).spread(t).split<2, 2>();
+    Sums<2, 2> s = Sums<4>{n}.take(t, Into<0>{}).spread(t, 4).split<2, 2>();
     return fold<2>(s.sum[0]) + fold<2>(s.sum[1]);
   }
   INLINE static double dot(const Products<CVec>& t, idx n) {

@@ -10,10 +10,9 @@ template <int W>
 INLINE V<W> magnitudes(const double* p) {
   return __builtin_elementwise_abs(load<W>(p));
 }
-// Some lane of a is greater than b.
-template <int W>
-INLINE bool exceeds(V<W> a, double b) {
-  return __builtin_reduce_or(a > splat<W>(b)) != 0;
+template <class Lanes>
+INLINE bool any(Lanes comparison) {
+  return __builtin_reduce_or(comparison) != 0;
 }
 
 // Scales by the largest magnitude so far, so that no square overflows: the squares are added one by one.
@@ -25,7 +24,7 @@ double dnrm2(idx n, CVec x) {
   double scale = 0, sum = 1;
   const auto add = [&](double t) { sum = madd<Level1Facts::fuses_norm>(t, t, sum); };
   for (idx i = 1; i <= n;) {
-    if (x.inc == 1 && scale > 0 && i + W <= n + 1 && !exceeds<W>(magnitudes<W>(&x(i)), scale)) {
+    if (x.inc == 1 && scale > 0 && i + W <= n + 1 && !any(magnitudes<W>(&x(i)) > splat<W>(scale))) {
       const V<W> t = magnitudes<W>(&x(i)) / splat<W>(scale);
       for (int l = 0; l < W; ++l) add(t[l]);
       i += W;
@@ -61,12 +60,15 @@ idx idamax(idx n, CVec x) {
         const V<W> a = magnitudes<W>(&x(i));
         most = a > most ? a : most;
       }
-      if (!exceeds<W>(most, largest)) continue;
+      if (!any(most > splat<W>(largest))) continue;
       for (int l = 0; l < W; ++l) largest = max(largest, most[l]);
       holder = from;
     }
-    if (holder > 0)
-      for (best = holder; __builtin_fabs(x(best)) != largest;) ++best;
+    if (holder > 0) {
+      best = holder;
+      while (!any(magnitudes<W>(&x(best)) == splat<W>(largest))) best += W;
+      while (__builtin_fabs(x(best)) != largest) ++best;
+    }
   }
   for (; i <= n; ++i)
     if (__builtin_fabs(x(i)) > largest) largest = __builtin_fabs(x(i)), best = i;

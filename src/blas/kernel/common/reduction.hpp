@@ -11,29 +11,30 @@
 
 namespace {
 
-// Terms: add<W>(sum, i) gives sum plus the terms i to i + W - 1, lane by lane.
+// Terms: add<W>(sum, i) gives sum plus the terms i to i + W - 1, lane by lane; add<W>(sum, i, count) only the
+// first of them.
 template <class X>
 struct Products {
   X x, y;
-  template <int W>
-  INLINE V<W> add(V<W> sum, idx i) const {
-    return sum + load<W>(x, i) * load<W>(y, i);
+  template <int W, class... Count>
+  INLINE V<W> add(V<W> sum, idx i, Count... count) const {
+    return sum + load<W>(x, i, count...) * load<W>(y, i, count...);
   }
 };
 template <class X>
 struct FusedProducts {
   X x, y;
-  template <int W>
-  INLINE V<W> add(V<W> sum, idx i) const {
-    return madd<true>(load<W>(x, i), load<W>(y, i), sum);
+  template <int W, class... Count>
+  INLINE V<W> add(V<W> sum, idx i, Count... count) const {
+    return madd<true>(load<W>(x, i, count...), load<W>(y, i, count...), sum);
   }
 };
 template <class X>
 struct Magnitudes {
   X x;
-  template <int W>
-  INLINE V<W> add(V<W> sum, idx i) const {
-    return sum + __builtin_elementwise_abs(load<W>(x, i));
+  template <int W, class... Count>
+  INLINE V<W> add(V<W> sum, idx i, Count... count) const {
+    return sum + __builtin_elementwise_abs(load<W>(x, i, count...));
   }
 };
 
@@ -71,8 +72,9 @@ struct Sums {
   }
   // The next terms, fewer than W, go to one lane each.
   template <class T>
-  INLINE Sums& spread(const T& t, idx count = W) {
-    for (int l = 0; l < count && i <= n; ++l, ++i) lane(l) = t.template add<1>(lane(l), i);
+  INLINE Sums& spread(const T& t, idx count) {
+    count = min(count, n - i + 1);
+    if (count > 0) sum[0] = t.template add<W>(sum[0], i, count), i += count;
     return *this;
   }
   INLINE double& lane(int l) { return reinterpret_cast<double*>(sum)[l]; }

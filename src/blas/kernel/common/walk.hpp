@@ -2,6 +2,10 @@
 // increment; a Vec goes by its increment, element by element.
 #pragma once
 
+#ifdef __AVX512F__
+#include <immintrin.h>
+#endif
+
 #include "blas/kernel/common/lanes.hpp"
 
 namespace {
@@ -52,6 +56,18 @@ INLINE V<W> load(Vec<T> v, idx i) {
     for (int l = 0; l < W; ++l) lanes[l] = v(i + l);
     return lanes;
   }
+}
+// The first `count` of them, and zeros behind.
+template <int W, class X>
+INLINE V<W> load(X x, idx i, idx count) {
+#ifdef __AVX512F__
+  if constexpr (W == 8 && __is_same(X, Run<const double>))
+    return _mm512_maskz_loadu_pd(__mmask8((1 << count) - 1), &x(i));
+#endif
+  V<W> lanes{};
+  for (int l = 0; l < W; ++l)
+    if (l < count) lanes[l] = x(i + l);
+  return lanes;
 }
 template <int W>
 INLINE void store(Run<double> v, idx i, V<W> lanes) {
