@@ -3,22 +3,10 @@
 
 #include "base/scratch.hpp"
 #include "blas/kernel/common/gemm_nocopy.hpp"
+#include "blas/kernel/common/gemm_thin.hpp"
 #include "blas/kernel/kernels.hpp"
 
 namespace {
-
-// A packed operand: the panel that starts at a line lies line * depth doubles on. The product takes its steps
-// of the depth from `first` on.
-struct Packed {
-  const double* p;
-  idx depth, first = 0;
-
-  template <Panel P>
-  INLINE const double* at(idx line) const {
-    return p + line * depth + first * P.width;
-  }
-  INLINE Packed from(idx line, idx step) const { return {p + line * depth, depth, first + step}; }
-};
 
 // Both operands as they come: the caller's matrices, or packed already.
 struct Factors {
@@ -30,45 +18,10 @@ struct Blocks {
   idx m, n, k;
 };
 
-// The packed product by the facts of a kernel set: its tile mr x nr, the panels Rows and Columns, and
-// two_chains(h, w), the tiles that sum even and odd steps apart.
 template <class Facts>
-struct BlockedProduct {
+struct BlockedProduct : PackedProduct<Facts> {
+  using PackedProduct<Facts>::pack_a, PackedProduct<Facts>::pack_b;
   static constexpr idx mr = Facts::mr, nr = Facts::nr;
-  // Sums go on from what C holds, instead of being added to it at the end of each block.
-  static constexpr bool chained = requires { Facts::chained; };
-
-  // C += A B, or C := A B. A panel of B stays in the first cache while all of A passes, and C is met down its
-  // columns.
-  static void multiply_packed(idx m, idx n, idx k, Packed a, Packed b, bool overwrite, DMat c) {
-    Facts::Columns::each(n, [&]<Panel Q>(idx j, idx columns) {
-      Facts::Rows::each(m, [&]<Panel P>(idx i, idx rows) {
-        const DMat tile = c.from(i + 1, j + 1);
-        // Chains wait for C, so they have the next tile fetched instead of this one.
-        prefetch<P.used, Q.used>(chained ? tile.from(P.used + 1, 1) : tile, columns);
-        Tile<P.used, Q.used> t{};
-        if constexpr (chained) t = read<P.used, Q.used>(tile);
-        if constexpr (Facts::two_chains(P.used, Q.used))
-          multiply_in_two<4>(t, k, a.at<P>(i), P.width, b.at<Q>(j), Q.width, 1);
-        else {
-          // The next panel of B comes from the third cache a line at a time while this one is at work: its
-          // first lines during the first tile, and so on.
-          const double* next = b.at<Q>(j) + Q.width * k + min(i / P.width * 2 * k, (Q.width - 2) * k);
-          multiply(t, k, a.at<P>(i), P.width, b.at<Q>(j), Q.width, 1,
-                   [=](idx l) { __builtin_prefetch(next + 2 * l, 0, 2); });
-        }
-        if (overwrite || chained) write(t, rows, columns, tile, [](auto, auto sum) { return sum; });
-        else write(t, rows, columns, tile, [](auto old, auto sum) { return old + sum; });
-      });
-    });
-  }
-
-  static void pack_a(idx rows, idx depth, Lines a, double* packed, idx packed_depth, double alpha) {
-    pack<typename Facts::Rows>(rows, depth, a, packed, packed_depth, [=](auto v) { return alpha * v; });
-  }
-  static void pack_b(idx depth, idx columns, Lines b, double* packed, idx packed_depth) {
-    pack<typename Facts::Columns>(columns, depth, b, packed, packed_depth, [](auto v) { return v; });
-  }
 
   // The loops over the blocks. `work` holds an A block and a B block.
   static void multiply_blocks(idx m, idx n, idx k, double alpha, const Factors& f, bool overwrite, DMat c,
@@ -88,28 +41,34 @@ struct BlockedProduct {
           for (idx s = 0; s < width; s += strip) {
             const idx columns = min(width - s, strip);
             if (packs) pack_b(depth, columns, f.b.from(j + s, l), b_area + s * depth, depth);
-            multiply_packed(height, columns, depth, a, b.from(s, 0), overwrite && l == 0,
-                            c.from(i + 1, j + s + 1));
+            PackedProduct<Facts>::multiply(height, columns, depth, a, b.from(s, 0), overwrite && l == 0,
+                                           c.from(i + 1, j + s + 1));
           }
         }
       }
   }
 
-  // Without work memory the same loops run in a corner of the stack.
-  [[gnu::noinline]] static void multiply_on_stack(idx m, idx n, idx k, double alpha, const Factors& f,
-                                                  bool overwrite, DMat c) {
-    alignas(64) double work[2048];
-    multiply_blocks(m, n, k, alpha, f, overwrite, c, {mr, nr, 2048 / (mr + nr)}, work);
-  }
-
   // C := alpha A B, or C += alpha A B. An alpha that is in a packed A already is not applied again.
   static void multiply_all(idx m, idx n, idx k, double alpha, const Factors& f, bool overwrite, DMat c,
                            Blocks block) {
-    block = {min(round_up(block.m, mr), round_up(m, mr)), min(round_up(block.n, nr), round_up(n, nr)),
-             min(block.k, k)};
-    const Scratch<double> work((block.m + block.n) * block.k);
-    if (serv::check_ptr(work.get(), "xgemm")) multiply_on_stack(m, n, k, alpha, f, overwrite, c);
-    else multiply_blocks(m, n, k, alpha, f, overwrite, c, block, work.get());
+    const bool own = !f.a_packed && !f.b_packed, few_rows = own && m <= 240;
+    const bool few_columns = own && !few_rows && n <= (f.a.across ? 16 : 8) && (alpha == 1 || alpha == -1);
+    block = {few_rows      ? round_up(m, mr)
+             : few_columns ? mr
+                           : min(round_up(block.m, mr), round_up(m, mr)),
+             few_rows ? nr : min(round_up(block.n, nr), round_up(n, nr)), min(block.k, k)};
+    // Small products work in a corner of the stack, and so do large ones, in small blocks, when there is no
+    // memory.
+    constexpr idx corner_size = 2048;
+    alignas(64) double corner[corner_size];
+    const idx size = (block.m + block.n) * block.k;
+    const Scratch<double> area(size > corner_size ? size : 0);
+    if (size > corner_size && serv::check_ptr(area.get(), "xgemm"))
+      return multiply_blocks(m, n, k, alpha, f, overwrite, c, {mr, nr, corner_size / (mr + nr)}, corner);
+    double* const work = size > corner_size ? area.get() : corner;
+    if (few_rows) multiply_few_rows<Facts>(m, n, k, alpha, f.a, f.b, overwrite, c, block.k, work);
+    else if (few_columns) multiply_few_columns<Facts>(m, n, k, alpha, f.a, f.b, overwrite, c, block.k, work);
+    else multiply_blocks(m, n, k, alpha, f, overwrite, c, block, work);
   }
 
   static void dgemm_mscale(idx m, idx n, double beta, DMat c) {

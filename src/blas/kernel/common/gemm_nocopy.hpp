@@ -55,7 +55,7 @@ void columns_in_lanes(idx m, idx n, idx k, CMat a, CMat b, DMat c, Put put) {
       const double *pa = &a(1, i + 1), *pb = b.p + j;
       if constexpr (h == 8) multiply(t, k, pb, b.ld, pa, 1, a.ld);
       else multiply_in_two<2>(t, k, pb, b.ld, pa, 1, a.ld);
-      write_across(t, c.from(i + 1, j + 1), put);
+      write_across(t, h, c.from(i + 1, j + 1), put);
     });
   });
 }

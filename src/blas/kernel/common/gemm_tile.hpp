@@ -118,22 +118,27 @@ INLINE void write(const Tile<H, W>& t, idx rows, idx columns, DMat c, Put put) {
   }
 }
 
-// The same for a tile that holds H columns and W rows of C.
+// The same for a tile that holds H columns and W rows of C, with the first `columns` of them in C.
 template <int H, int W, class Put>
-INLINE void write_across(const Tile<H, W>& t, DMat c, Put put) {
-  if constexpr (W == 4 && Tile<H, W>::lanes == 4) {
-    for (int r = 0; r < H / 4; ++r) {
-      V<4> column[4]{t.sum[0][r], t.sum[1][r], t.sum[2][r], t.sum[3][r]};
-      transpose<4>(column);
-      for (int j = 0; j < 4; ++j) {
-        double* p = c.p + (4 * r + j) * c.ld;
-        store<4>(p, put(load<4>(p), column[j]));
+INLINE void write_across(const Tile<H, W>& t, idx columns, DMat c, Put put) {
+  using T = Tile<H, W>;
+  if constexpr (W % 4 == 0 && T::lanes >= 4) {
+    for (int i = 0; i < W; i += 4)
+      for (int j = 0; j < H; j += 4) {
+        V<4> column[4];
+        for (int q = 0; q < 4; ++q)
+          __builtin_memcpy(&column[q], reinterpret_cast<const double*>(t.sum[i + q]) + j, sizeof column[q]);
+        transpose<4>(column);
+        for (int q = 0; q < 4; ++q)
+          if (j + q < columns) {
+            double* p = c.p + i + (j + q) * c.ld;
+            store<4>(p, put(load<4>(p), column[q]));
+          }
       }
-    }
   } else {
     double all[W][H];
     __builtin_memcpy(all, t.sum, sizeof all);
-    for (int j = 0; j < H; ++j)
+    for (idx j = 0; j < columns; ++j)
       for (int i = 0; i < W; ++i) c.p[i + j * c.ld] = put(c.p[i + j * c.ld], all[i][j]);
   }
 }
