@@ -5,63 +5,58 @@
 
 namespace {
 
-// Column c has its products of W rows in p[c]; its two sums, a pair of lanes, take them in pairs of rows.
-INLINE V<2> add_pairs(V<2> sum, const V<2>* p) { return sum + p[0]; }
-INLINE V<4> add_pairs(V<4> sum, const V<4>* p) {
-  sum = sum + __builtin_shufflevector(p[0], p[1], 0, 1, 4, 5);
-  return sum + __builtin_shufflevector(p[0], p[1], 2, 3, 6, 7);
-}
-// Rows i to `rows`, W at a time and the rest by smaller vectors; up to one row is left over.
-template <int W, int K>
-INLINE void sum_rows(idx& i, idx rows, const Run<const double> (&column)[K], const Run<const double> (&x)[2],
-                     V<2> (&sum)[K], idx next) {
-  constexpr int columns_in_vector = W / 2;
-  if constexpr (columns_in_vector <= K) {
-    V<W> wide[K / columns_in_vector];
-    __builtin_memcpy(wide, sum, sizeof sum);
-    for (; i + W <= rows + 1; i += W) {
-      if (i % 8 == 1) fetch_ahead(i, rows, column, next);
-      V<W> p[K];
-      for (int k = 0; k < K; ++k) p[k] = load<W>(column[k], i) * load<W>(x[k % 2], i);
-      for (int k = 0; k < K; k += columns_in_vector)
-        wide[k / columns_in_vector] = add_pairs(wide[k / columns_in_vector], p + k);
-    }
-    __builtin_memcpy(sum, wide, sizeof sum);
-  }
-  if constexpr (W > 2) sum_rows<W / 2>(i, rows, column, x, sum, next);
-}
-
-// Where `aligned`, the pairs of a column begin at its first 16-byte boundary; neighbours may differ in that.
+// K columns from j on. Where `aligned`, the pairs of rows begin at a column's first 16-byte boundary, in
+// which neighbours may differ.
 template <int K>
-INLINE idx pair_groups(idx m, idx j, idx n, double alpha, CMat a, Run<const double> x, DVec y, bool aligned) {
-  for (; j + K <= n + 1; j += K) {
-    Run<const double> column[K], factor[2];
-    V<2> sum[K]{};
-    idx lead[2];
-    for (int k = 0; k < 2; ++k)
-      lead[k] = aligned && !same_phase(&a(1, j + k), nullptr, 16), factor[k] = x.from(1 + lead[k]);
-    for (int k = 0; k < K; ++k) {
-      column[k] = {&a(1 + lead[k % 2], j + k)};
-      if (lead[k % 2] != 0) sum[k][0] = a(1, j + k) * x(1);
-    }
-    idx i = 1;
-    sum_rows<min(Set::lanes, 4)>(i, m - max(lead[0], lead[1]), column, factor, sum,
-                                 next_column<K>(m, n, a.ld));
+INLINE idx pair_group(idx m, idx j, double alpha, CMat a, Run<const double> x, DVec y, bool aligned,
+                      idx next) {
+  Run<const double> column[K], factor[2];
+  V<4> sum[K / 2];  // both sums of two neighbours
+  idx rows[2];
 #pragma clang loop unroll(full)
-    for (int k = 0; k < K; ++k) {
-      const idx left = m - lead[k % 2] - i + 1;
-      if (left == 2) sum[k] = sum[k] + load<2>(column[k], i) * load<2>(factor[k % 2], i);
-      if (left == 1) sum[k][0] += column[k](i) * factor[k % 2](i);
-      y(j + k) = (alpha * sum[k][0] + alpha * sum[k][1]) + y(j + k);
+  for (int k = 0; k < 2; ++k) {
+    const bool lead = aligned && !same_phase(&a(1, j + k), nullptr, 16);
+    factor[k] = x.from(1 + lead), rows[k] = m - lead;
+  }
+#pragma clang loop unroll(full)
+  for (int k = 0; k < K; k += 2) {
+    const double *left = &a(1, j + k), *right = left + a.ld;
+    sum[k / 2] = {rows[0] < m ? *left * x(1) : 0, 0, rows[1] < m ? *right * x(1) : 0, 0};
+    column[k] = {left + (m - rows[0])}, column[k + 1] = {right + (m - rows[1])};
+  }
+
+  const idx shared = min(rows[0], rows[1]);
+  idx i = 1;
+  for (; i + 3 <= shared; i += 4) {
+    if (i % 8 == 1) fetch_ahead(i, shared, column, next);
+    const V<4> x0 = load<4>(factor[0], i), x1 = load<4>(factor[1], i);
+#pragma clang loop unroll(full)
+    for (int k = 0; k < K; k += 2) {
+      const V<4> left = load<4>(column[k], i) * x0, right = load<4>(column[k + 1], i) * x1;
+      sum[k / 2] = sum[k / 2] + __builtin_shufflevector(left, right, 0, 1, 4, 5);
+      sum[k / 2] = sum[k / 2] + __builtin_shufflevector(left, right, 2, 3, 6, 7);
     }
   }
-  return j;
+#pragma clang loop unroll(full)
+  for (int k = 0; k < K; ++k) {
+    double even = sum[k / 2][k % 2 * 2], odd = sum[k / 2][k % 2 * 2 + 1];
+    idx r = i;
+    for (; r < rows[k % 2]; r += 2)
+      even += column[k](r) * factor[k % 2](r), odd += column[k](r + 1) * factor[k % 2](r + 1);
+    if (r == rows[k % 2]) even += column[k](r) * factor[k % 2](r);
+    y(j + k) = (alpha * even + alpha * odd) + y(j + k);
+  }
+  return j + K;
 }
 INLINE void sum_pairs(idx m, idx n, double alpha, CMat a, Run<const double> x, DVec y, bool aligned) {
-  idx j = pair_groups<8>(m, 1, n, alpha, a, x, y, aligned);
-  j = pair_groups<4>(m, j, n, alpha, a, x, y, aligned);
-  j = pair_groups<2>(m, j, n, alpha, a, x, y, aligned);
-  pair_groups<1>(m, j, n, alpha, a, x, y, aligned);
+  const idx next = next_column<8>(m, n, a.ld);
+  idx j = 1;
+  while (j + 7 <= n) j = pair_group<8>(m, j, alpha, a, x, y, aligned, next);
+  while (j + 1 <= n) j = pair_group<2>(m, j, alpha, a, x, y, aligned, 0);
+  if (j > n) return;
+  double last[]{y(j), 0};  // stands for both of a pair
+  pair_group<2>(m, 1, alpha, {&a(1, j), 0}, x, {last}, aligned, 0);
+  y(j) = last[0];
 }
 // Strided vectors go through pieces, each with sums of its own.
 [[gnu::noinline]] void pairs_by_pieces(idx m, idx n, double alpha, CMat a, CVec x, DVec y, bool aligned) {
