@@ -12,7 +12,8 @@ struct Facts {
   static constexpr bool chained = true;
 };
 
-bool add_region(Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, DMat c) {
+bool add_region(const blas::GemmCall& g) {
+  const auto& [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
   const Blocks block{min(240, m), min(4096, n), k};
   const Scratch<double> work((block.m + block.n) * block.k);
   if (serv::check_ptr(work.get(), "xdgemm")) return false;

@@ -20,27 +20,33 @@ struct Cuts {
   bool last_first = false;  // the last block, which may be short, comes before the others
 };
 
-void cut_product(const Cuts& cut, blas::GemmRegion* region, GEMM_ARGUMENTS) {
-  if (m < 1 || n < 1) return;
-  dgemm_mscale(m, n, beta, c);
-  if (alpha == 0) return;
-  if (m < cut.m || n < cut.n || k < cut.k || !region) return unblocked(ta, tb, m, n, k, alpha, a, b, 1, c);
+void cut_product(const Cuts& cut, blas::GemmRegion* region, const blas::GemmCall& g) {
+  if (g.m < 1 || g.n < 1) return;
+  dgemm_mscale(g.m, g.n, g.beta, g.c);
+  if (g.alpha == 0) return;
+  blas::GemmCall part = g;
+  part.beta = 1;
+  if (g.m < cut.m || g.n < cut.n || g.k < cut.k || !region) return unblocked(part);
 
-  const idx columns = round_down(n, cut.columns);
-  idx rows = round_down(m, cut.rows);  // none from where memory is refused
+  part.n = round_down(g.n, cut.columns);
+  idx rows = round_down(g.m, cut.rows);  // none from where memory is refused
   const auto block = [&](idx l, idx depth) {
-    const CMat al = ta == NoTrans ? a.from(1, l + 1) : a.from(l + 1, 1);
-    const CMat bl = tb == NoTrans ? b.from(l + 1, 1) : b.from(1, l + 1);
-    if (rows > 0 && !region(ta, tb, rows, columns, depth, alpha, al, bl, c)) rows = 0;
-    unblocked(ta, tb, m - rows, columns, depth, alpha,
-              ta == NoTrans ? al.from(rows + 1, 1) : al.from(1, rows + 1), bl, 1, c.from(rows + 1, 1));
+    part.m = rows, part.k = depth, part.c = g.c;
+    part.a = g.ta == NoTrans ? g.a.from(1, l + 1) : g.a.from(l + 1, 1);
+    part.b = g.tb == NoTrans ? g.b.from(l + 1, 1) : g.b.from(1, l + 1);
+    if (rows > 0 && !region(part)) rows = 0;
+    if (rows == g.m) return;
+    part.m = g.m - rows, part.c = g.c.from(rows + 1, 1);
+    part.a = g.ta == NoTrans ? part.a.from(rows + 1, 1) : part.a.from(1, rows + 1);
+    unblocked(part);
   };
-  const idx last = cut.last_first ? (k - 1) % cut.depth + 1 : 0;
-  if (last > 0) block(k - last, last);
-  for (idx l = 0; l < k - last; l += cut.depth) block(l, min(k - last - l, cut.depth));
+  const idx last = cut.last_first ? (g.k - 1) % cut.depth + 1 : 0;
+  if (last > 0) block(g.k - last, last);
+  for (idx l = 0; l < g.k - last; l += cut.depth) block(l, min(g.k - last - l, cut.depth));
 
-  for (idx j = columns + 1; j <= n; ++j)
-    xdgemv(ta, ta == NoTrans ? m : k, ta == NoTrans ? k : m, alpha, a, column_of(tb, b, j), 1, c.down(1, j));
+  const idx m = g.ta == NoTrans ? g.m : g.k, n = g.ta == NoTrans ? g.k : g.m;  // of A itself
+  for (idx j = part.n + 1; j <= g.n; ++j)
+    xdgemv(g.ta, m, n, g.alpha, g.a, column_of(g.tb, g.b, j), 1, g.c.down(1, j));
 }
 
 }  // namespace

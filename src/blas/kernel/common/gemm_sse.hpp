@@ -9,14 +9,16 @@ namespace {
 // A blas::GemmRegion. SSE2 has no load that spreads a value over both lanes, so each panel of B is spread
 // once for many rows, and the tiles take their values from there. That wins a tenth even where SSE3 has the
 // load.
-bool add_region(Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, DMat c) {
+bool add_region(const blas::GemmCall& g) {
+  const auto& [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
+  constexpr int widest = 8;
   using Rows = Panels<Panel{2, 1}>;
-  using Columns = Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>;
+  using Columns = Panels<Panel{widest}, Panel{4}, Panel{2}, Panel{1}>;
   const idx mb = min(512, round_up(m, 2));
-  const Scratch<double> work((2 * 8 + mb) * k);
+  const Scratch<double> work((2 * widest + mb) * k);
   if (serv::check_ptr(work.get(), "xdgemm")) return false;
   V<2>* const spread = reinterpret_cast<V<2>*>(work.get());
-  double* const packed = work.get() + 2 * 8 * k;
+  double* const packed = work.get() + 2 * widest * k;
   const idx column = tb == NoTrans ? b.ld : 1, step = tb == NoTrans ? 1 : b.ld;  // on in op(B)
   for (idx i = 0; i < m; i += mb) {
     const idx height = min(m - i, mb);

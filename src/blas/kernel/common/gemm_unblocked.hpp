@@ -5,7 +5,7 @@
 #include "blas/kernel/common/gemm_pack.hpp"
 #include "blas/kernel/common/gemm_tile.hpp"
 #include "blas/kernel/common/gemv.hpp"
-#include "blas/kernel/kernels.hpp"
+#include "blas/kernel/gemm_region.hpp"
 
 namespace {
 
@@ -76,7 +76,8 @@ INLINE void put_sums(idx i, idx k, double alpha, CMat a, X x, idx lead, double b
 }
 
 // C := beta C + alpha A' op(B), element by element.
-void put_products(Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c) {
+void put_products(const blas::GemmCall& g) {
+  const auto& [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
   constexpr int W = Set::lanes;
   using First = Order<W, 2, 4 * W>;
   using Second = Order<W, 1, 4 * W>;
@@ -104,9 +105,10 @@ void put_products(Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, doub
   }
 }
 
-void unblocked(GEMM_ARGUMENTS) {
+void unblocked(const blas::GemmCall& g) {
+  const auto& [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
   if (m < 1 || n < 1) return;
-  if (ta != NoTrans) return put_products(tb, m, n, k, alpha, a, b, beta, c);
+  if (ta != NoTrans) return put_products(g);
   for (idx j = 1; j <= n; ++j) scale(m, beta, c.down(1, j));
   const bool first = Set::aligned_sums && m >= 3 && k >= 8;
   const Lines columns{b.p, b.ld, tb != NoTrans};

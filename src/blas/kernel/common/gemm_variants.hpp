@@ -29,7 +29,7 @@ struct BdzProduct {
     blas::GemmRegion* const region = __builtin_cpu_supports("fma")    ? blas::fma3::gemm
                                      : __builtin_cpu_supports("fma4") ? blas::fma4::gemm
                                                                       : nullptr;
-    cut_product({12, 4, 2, 12, 4, bdz_depth<Full>(k)}, region, ta, tb, m, n, k, alpha, a, b, beta, c);
+    cut_product({12, 4, 2, 12, 4, bdz_depth<Full>(k)}, region, {ta, tb, m, n, k, alpha, a, b, beta, c});
   }
   static constexpr auto xdgemm_bdz = product<256>, xdgemm_hi_thr_bdz = product<80>;
   static constexpr auto dgemm_blk_info_bdz = blocks<256>, dgemm_blk_info_hi_thr_bdz = blocks<80>;
