@@ -25,9 +25,11 @@ bool add_region(const blas::GemmCall& g) {
     pack<Rows>(height, k, Lines{a.p, a.ld, ta == NoTrans}.from(i, 0), packed, k,
                [=](auto v) { return alpha * v; });
     Columns::each(n, [&]<Panel Q>(idx j, idx) {
-      for (idx l = 0; l < k; ++l)
+      for (idx l = 0; l < k; ++l) {
+        __builtin_prefetch(&b.p[(j + widest + l % widest) * column + l * step]);
         for (idx q = 0; q < Q.width; ++q)
           spread[l * Q.width + q] = splat<2>(b.p[(j + q) * column + l * step]);
+      }
       Rows::each(height, [&]<Panel P>(idx p, idx there) {
         Tile<P.width, Q.width> t{};
         multiply(t, k, packed + p * k, P.width, spread, Q.width, 1);

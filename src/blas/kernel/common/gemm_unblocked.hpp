@@ -51,6 +51,8 @@ constexpr idx chunk = 128;
 template <int W>
 INLINE void update_columns(idx m, idx k, double alpha, CMat a, Lines b, bool first, DMat c) {
   alignas(64) double t[chunk * W];
+  // The next W columns of B come while these are at work.
+  for (idx l = 0; l < k; ++l) __builtin_prefetch(b.from(W + l % W, l).p);
   pack_lines<W>(k, b, t, W, [=](auto v) { return alpha * v; });
   if (first) update_row<W>(k, t, a.p, a.ld, true, c.right(1, 1));
   Panels<Panel{Set::lanes}, Panel{1}>::each(m - first, [&]<Panel P>(idx i, idx) {
