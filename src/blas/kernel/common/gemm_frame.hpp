@@ -31,6 +31,7 @@ void cut_product(const Cuts& cut, blas::GemmRegion* region, const blas::GemmCall
   part.n = round_down(g.n, cut.columns);
   idx rows = round_down(g.m, cut.rows);  // none from where memory is refused
   const auto block = [&](idx l, idx depth) {
+    if (part.n == 0) return;
     part.m = rows, part.k = depth, part.c = g.c;
     part.a = g.ta == NoTrans ? g.a.from(1, l + 1) : g.a.from(l + 1, 1);
     part.b = g.tb == NoTrans ? g.b.from(l + 1, 1) : g.b.from(1, l + 1);

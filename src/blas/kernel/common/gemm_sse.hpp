@@ -22,8 +22,11 @@ bool add_region(const blas::GemmCall& g) {
   const idx column = tb == NoTrans ? b.ld : 1, step = tb == NoTrans ? 1 : b.ld;  // on in op(B)
   for (idx i = 0; i < m; i += mb) {
     const idx height = min(m - i, mb);
-    pack<Rows>(height, k, Lines{a.p, a.ld, ta == NoTrans}.from(i, 0), packed, k,
-               [=](auto v) { return alpha * v; });
+    for (idx p = 0; p < height; p += 8) {
+      const Lines rows = Lines{a.p, a.ld, ta == NoTrans}.from(i + p, 0);
+      for (idx l = 0; l < k; ++l) __builtin_prefetch(rows.from(8 + l % 8, l).p);
+      pack<Rows>(min(height - p, 8), k, rows, packed + p * k, k, [=](auto v) { return alpha * v; });
+    }
     Columns::each(n, [&]<Panel Q>(idx j, idx) {
       for (idx l = 0; l < k; ++l) {
         __builtin_prefetch(&b.p[(j + widest + l % widest) * column + l * step]);
