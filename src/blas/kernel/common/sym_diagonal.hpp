@@ -18,16 +18,14 @@ INLINE void each_slice(const Update& u, F f) {
   for (idx l = 0; l < u.k; l += slice) f(l, min(u.k - l, slice), l == 0 ? u.beta : 1);
 }
 
-INLINE bool inside(Uplo uplo, idx i, idx j) { return uplo == Upper ? i <= j : i >= j; }
-
-// Where the order of a sum is free, register tiles go over the triangle.
+// Where the order of a sum is free, register tiles go over the triangle, W columns at a time.
 template <int Order>
 struct DiagonalTiles {
-  static constexpr idx order = Order;  // of the blocks
-  static constexpr idx uncut = Order;  // what is no larger is one block from the start
+  static constexpr idx order = Order;      // of the blocks
+  static constexpr idx uncut = 4 * Order;  // what is no larger gains nothing from the levels
 
   static void update(const Update& u, idx n) {
-    constexpr int H = 8, W = Set::lanes;
+    constexpr int W = Set::lanes;
     alignas(64) double x[slice * order];
     const Lines rows{u.a.p, u.a.ld, u.trans == NoTrans};
     each_slice(u, [&](idx l, idx depth, double beta) {
@@ -35,21 +33,26 @@ struct DiagonalTiles {
       const auto put = [&]<class T>(T old, T sum) {
         return beta == 0 ? u.alpha * sum : madd(T{} + beta, old, u.alpha * sum);
       };
-      for (idx j = 0; j < n; j += W)
-        for (idx i = u.uplo == Upper ? 0 : j; i < (u.uplo == Upper ? min(j + W, n) : n); i += H) {
-          Tile<H, W> t{};
-          multiply(t, depth, x + i, order, x + j, order, 1);
-          const DMat c = u.c.from(i + 1, j + 1);
-          if (i + H <= n && j + W <= n && (u.uplo == Upper ? i + H <= j : i >= j + W)) {
-            write(t, H, W, c, put);
-            continue;
-          }
-          double sums[W][H];
-          __builtin_memcpy(sums, t.sum, sizeof sums);
-          for (idx q = 0; q < min(n - j, W); ++q)
-            for (idx p = 0; p < min(n - i, H); ++p)
-              if (inside(u.uplo, i + p, j + q)) c(p + 1, q + 1) = put(c(p + 1, q + 1), sums[q][p]);
+      for (idx j = 0; j < n; j += W) {
+        Tile<W, W> corner{};
+        multiply_in_two<4>(corner, depth, x + j, order, x + j, order, 1);
+        double sums[W][W];
+        __builtin_memcpy(sums, corner.sum, sizeof sums);
+        const idx columns = min(n - j, W), below = u.uplo == Upper ? 0 : j + W;
+        for (idx q = 1; q <= columns; ++q) {
+          const Rows part = triangle_rows(u.uplo, q, columns);
+          for (idx p = part.first; p <= part.last; ++p)
+            u.c(j + p, j + q) = put(u.c(j + p, j + q), sums[q - 1][p - 1]);
         }
+        using Heights = Panels<Panel{3 * W}, Panel{2 * W}, Panel{W, 1}>;
+        Heights::each(u.uplo == Upper ? j : n - below, [&]<Panel P>(idx i, idx there) {
+          Tile<P.used, W> t{};
+          const double* side = x + below + i;
+          if constexpr (P.used == W) multiply_in_two<4>(t, depth, side, order, x + j, order, 1);
+          else multiply(t, depth, side, order, x + j, order, 1);
+          write(t, there, columns, u.c.from(below + i + 1, j + 1), put);
+        });
+      }
     });
   }
 };

@@ -7,7 +7,8 @@
 namespace {
 
 // A diagonal block as a full square in stack memory, so that it too runs at the speed of the matrix product.
-// For rank 2k the transposed square is the other half of the update.
+// For rank 2k the transposed square is the other half of the update; for rank k both triangles of C get the
+// sums below the diagonal.
 template <bool Rank2k>
 void update_square(const Update& u, idx n) {
   constexpr idx ld = 128;
@@ -24,12 +25,16 @@ void update_square(const Update& u, idx n) {
     }
   }
 }
+
+// What lies beside the squares is updated for four of them at once, as wide products pack less for their
+// work.
 template <bool Rank2k>
-void update_by_squares(const Update& u, idx n, idx block) {
+void update_by_squares(const Update& u, idx n, idx square, idx block) {
   const Update second{u.uplo, u.trans, u.k, u.alpha, u.b, u.a, 1, u.c};
   for (idx i = 1; i <= n; i += block) {
     const idx order = min(block, n - i + 1);
-    update_square<Rank2k>(u.from(i), order);
+    if (block > square) update_by_squares<Rank2k>(u.from(i), order, square, square);
+    else update_square<Rank2k>(u.from(i), order);
     u.beside(i, order, n);
     if constexpr (Rank2k) second.beside(i, order, n);
   }
@@ -71,7 +76,8 @@ void update_by_blocks(const Update& u, idx n) {
 
 template <class S, bool Levels>
 void update_rank_k(const Update& u, idx n) {
-  if constexpr (S::squares) update_by_squares<false>(u, n, u.trans == NoTrans ? 128 : 64);
+  if constexpr (S::squares)
+    update_by_squares<false>(u, n, u.trans == NoTrans ? 128 : 64, u.trans == NoTrans ? 512 : 256);
   else if constexpr (Levels) update_by_blocks<S>(u, n);
   else update_unblocked<typename S::Diagonal>(u, n);
 }
@@ -88,7 +94,7 @@ constexpr auto dsyrk_4k = xdsyrk;  // goes straight to the update of order 4
 
 void xdsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c) {
   if (alpha == 0 || k == 0) return scale_triangle(uplo, n, beta, c);
-  update_by_squares<true>({uplo, trans, k, alpha, a, b, beta, c}, n, 128);
+  update_by_squares<true>({uplo, trans, k, alpha, a, b, beta, c}, n, 128, 512);
 }
 
 }  // namespace
