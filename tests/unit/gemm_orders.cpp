@@ -2,6 +2,7 @@
 // variants for two processor classes.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <string>
 #include <utility>
 
@@ -207,6 +208,29 @@ TEST(GemmOrders, RefusedMemoryIsReportedOnceAndTheProductComplete) {
           }
     }
   serv::set_xerbla(handler);
+}
+
+TEST(GemmOrders, BlocksAreProposedWhereNoneAreGiven) {
+  const blas::Gemm& gemm = blas::def::gemm;
+  const struct {
+    decltype(gemm.dgemm_blk_info_bdz) propose;
+    idx m, n, k, mb, nb, kb, mr;
+  } cases[]{
+      {gemm.dgemm_blk_info_bdz, 25, 3, 129, 36, 4, 130, 12},
+      {gemm.dgemm_blk_info_bdz, 1000, 5000, 303, 504, 5000, 152, 12},
+      {gemm.dgemm_blk_info_hi_thr_bdz, 12, 77, 50, 12, 77, 128, 12},
+      {gemm.dgemm_blk_info_hi_thr_bdz, 12, 77, 103, 12, 77, 52, 12},
+      {gemm.dgemm_blk_info_1_brc, 130, 500, 258, 128, 384, 132, 4},
+      {gemm.dgemm_blk_info_0_brc, 9999, 500, 300, 400, 500, 152, 4},
+  };
+  for (const auto& q : cases) {
+    idx mb = 0, nb = 0, kb = 0, mr, nr, kr;
+    q.propose(q.m, q.n, q.k, mb, nb, kb, mr, nr, kr);
+    EXPECT_EQ((std::array{mb, nb, kb, mr}), (std::array{q.mb, q.nb, q.kb, q.mr})) << q.k;
+  }
+  idx mb = 7, nb = 8, kb = 9, mr, nr, kr;
+  gemm.dgemm_blk_info_bdz(100, 100, 100, mb, nb, kb, mr, nr, kr);
+  EXPECT_EQ((std::array{mb, nb, kb, mr, nr, kr}), (std::array<idx, 6>{7, 8, 9, 12, 4, 2}));
 }
 
 // On processors of other makers the baseline set uses what these have.

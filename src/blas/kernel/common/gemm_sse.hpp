@@ -19,20 +19,20 @@ bool add_region(const blas::GemmCall& g) {
   if (serv::check_ptr(work.get(), "xdgemm")) return false;
   V<2>* const spread = reinterpret_cast<V<2>*>(work.get());
   double* const packed = work.get() + 2 * widest * k;
-  const idx column = tb == NoTrans ? b.ld : 1, step = tb == NoTrans ? 1 : b.ld;  // on in op(B)
+  const Lines rows{a.p, a.ld, ta == NoTrans}, columns{b.p, b.ld, tb != NoTrans};
+  const idx column = columns.across ? 1 : b.ld, step = columns.across ? b.ld : 1;
   for (idx i = 0; i < m; i += mb) {
     const idx height = min(m - i, mb);
     for (idx p = 0; p < height; p += 8) {
-      const Lines rows = Lines{a.p, a.ld, ta == NoTrans}.from(i + p, 0);
-      for (idx l = 0; l < k; ++l) __builtin_prefetch(rows.from(8 + l % 8, l).p);
-      pack<Rows>(min(height - p, 8), k, rows, packed + p * k, k, [=](auto v) { return alpha * v; });
+      fetch<8>(k, rows.from(i + p + 8, 0));
+      pack<Rows>(min(height - p, 8), k, rows.from(i + p, 0), packed + p * k, k,
+                 [=](auto v) { return alpha * v; });
     }
     Columns::each(n, [&]<Panel Q>(idx j, idx) {
-      for (idx l = 0; l < k; ++l) {
-        __builtin_prefetch(&b.p[(j + widest + l % widest) * column + l * step]);
+      fetch<widest>(k, columns.from(j + widest, 0));
+      for (idx l = 0; l < k; ++l)
         for (idx q = 0; q < Q.width; ++q)
           spread[l * Q.width + q] = splat<2>(b.p[(j + q) * column + l * step]);
-      }
       Rows::each(height, [&]<Panel P>(idx p, idx there) {
         Tile<P.width, Q.width> t{};
         multiply(t, k, packed + p * k, P.width, spread, Q.width, 1);

@@ -11,6 +11,13 @@ namespace {
 
 INLINE CVec column_of(Op t, CMat b, idx j) { return t == NoTrans ? b.down(1, j) : b.right(j, 1); }
 
+// Asks for W lines, to be read soon. In either layout a line of the cache holds eight neighbours, and one of
+// them is met here.
+template <int W>
+INLINE void fetch(idx depth, Lines a) {
+  for (idx l = 0; l < depth; ++l) __builtin_prefetch(a.from(l % W, l).p);
+}
+
 // Like multiply, but of every eight steps the last four are summed apart.
 template <int H>
 INLINE void multiply_in_halves(Tile<H, 1>& t, idx k, const double* a, idx a_step, const double* b,
@@ -51,8 +58,7 @@ constexpr idx chunk = 128;
 template <int W>
 INLINE void update_columns(idx m, idx k, double alpha, CMat a, Lines b, bool first, DMat c) {
   alignas(64) double t[chunk * W];
-  // The next W columns of B come while these are at work.
-  for (idx l = 0; l < k; ++l) __builtin_prefetch(b.from(W + l % W, l).p);
+  fetch<W>(k, b.from(W, 0));  // while these are at work
   pack_lines<W>(k, b, t, W, [=](auto v) { return alpha * v; });
   if (first) update_row<W>(k, t, a.p, a.ld, true, c.right(1, 1));
   Panels<Panel{Set::lanes}, Panel{1}>::each(m - first, [&]<Panel P>(idx i, idx) {
