@@ -291,4 +291,251 @@ TEST(Triangles, ConditionAndBoundsAreNearTheTruth) {
     });
 }
 
+// A pivot of 1e-100 takes x beyond all numbers in a few steps, one of 0 makes A singular.
+TEST(Triangles, SolutionsAreScaledSoThatNothingOverflows) {
+  for (const double pivot : {1.0, 1e-100, 1e-300, 0.0})
+    for (const int n : {1, 4, 40})
+      each_triangle(n, [&](const Triangle& plain, Kind kind) {
+        Matrix a = matrix(n, kind);
+        for (int i = 0; i < n; i += 2) a(i, i) *= pivot;
+        const Triangle t(plain.storage, plain.uplo, plain.diag, a);
+        for (const double size : {1.0, 1e305})
+          for (const char trans : {'n', 'C'}) {
+            SCOPED_TRACE(testing::Message() << "pivot " << pivot << ' ' << trans << " for " << size);
+            Vector b(n), cnorm(n);
+            for (int i = 0; i < n; ++i) b[i] = size * (i % 3 - 1.5);
+            Vector x = b, same = b;
+            double scale = 99, again = 99;
+            EXPECT_EQ(t.scaled_solve(trans, 'N', x.data(), &scale, cnorm.data()), 0);
+            EXPECT_EQ(t.scaled_solve(trans, 'Y', same.data(), &again, cnorm.data()), 0);
+            EXPECT_EQ(same, x);
+            EXPECT_EQ(again, scale);
+            EXPECT_GT(largest(x), 0);
+            EXPECT_LT(largest(x), INFINITY);
+            const auto ax = product(trans == 'C', t.a, x);
+            long double difference = 0;
+            for (int i = 0; i < n; ++i) difference = std::max(difference, std::abs(ax[i] - scale * b[i]));
+            const long double size_of_a = std::max(norm('I', t.a), norm('1', t.a));
+            // The scale may have few digits left.
+            EXPECT_LE(difference,
+                      30 * n * epsilon * (size_of_a * largest(x) + (long double)scale * largest(b)) +
+                          n * 0x1p-1074L * largest(b));
+          }
+      });
+}
+
+// What dlacn2 and dlacon find for a matrix; `step` does something before each call.
+struct Estimate {
+  Vector v;
+  double norm = 0;
+  int products = 0;
+
+  template <class Step>
+  Estimate(bool with_state, const Matrix& a, Step step) : v(a.n) {
+    Vector x(a.n);
+    std::vector<int> isgn(a.n), isave(3);
+    int kase = 0;
+    for (;;) {
+      step();
+      if (with_state) call(dlacn2_, a.n, v, x, isgn, &norm, &kase, isave);
+      else call(dlacon_, a.n, v, x, isgn, &norm, &kase);
+      if (kase == 0) return;
+      const auto y = product(kase == 2, a, x);
+      x.assign(y.begin(), y.end());
+      ++products;
+    }
+  }
+};
+
+TEST(Dlacn2, FindsTheNorm) {
+  Matrix identity(3), hidden = matrix(5, Random);
+  for (int i = 0; i < 3; ++i) identity(i, i) = 1;
+  const Estimate one(true, identity, [] {});
+  EXPECT_EQ(one.norm, 1);
+  EXPECT_EQ(one.v, (Vector{1, 0, 0}));
+  EXPECT_EQ(one.products, 4);
+  hidden(4, 4) = nan;
+  EXPECT_TRUE(std::isnan(Estimate(true, hidden, [] {}).norm));
+}
+
+TEST(Dlacon, KeepsTheEstimatesOfTwoThreadsApart) {
+  const Matrix matrices[]{matrix(20, Random), matrix(35, Graded)};
+  std::barrier together(2);
+  const auto estimate = [&](int which) {
+    const Estimate alone(true, matrices[which], [] {});
+    const Estimate beside(false, matrices[which], [&] { together.arrive_and_wait(); });
+    together.arrive_and_drop();
+    EXPECT_EQ(beside.norm, alone.norm);
+    EXPECT_EQ(beside.v, alone.v);
+  };
+  std::thread other(estimate, 1);
+  estimate(0);
+  other.join();
+}
+
+TEST(Drscl, DividesInSafeSteps) {
+  struct Case {
+    double x, by, result;
+  };
+  for (const Case& c : {Case{3, 4, 0.75},
+                        {0x1p-100, 0x1p-1030, 0x1p930},
+                        {0x1p10, 0x1p1023, 0x1p-1013},
+                        {1, INFINITY, 0},
+                        {1, 0, INFINITY}}) {
+    Vector x{c.x, 7, c.x, 7};
+    call(drscl_, 2, c.by, x, 2);
+    EXPECT_EQ(x, (Vector{c.result, 7, c.result, 7}));
+  }
+}
+
+struct Scales {
+  int info = 99;
+  Vector r, c;
+  double rowcnd = 99, colcnd = 99, amax = 99;
+
+  Scales(void (*routine)(), int m, int n, const Vector& a) : r(m, -1), c(n, -1) {
+    call(routine, m, n, a, std::max(1, m), r, c, &rowcnd, &colcnd, &amax, &info);
+  }
+};
+
+TEST(Dgeequ, BringsRowsAndColumnsNearOne) {
+  const Vector a{4, 1, 2, 16};
+  const Scales exact(dgeequ_, 2, 2, a);
+  EXPECT_EQ(exact.info, 0);
+  EXPECT_EQ(exact.r, (Vector{0.25, 0.0625}));
+  EXPECT_EQ(exact.c, (Vector{1, 1}));
+  EXPECT_EQ(exact.rowcnd, 0.25);
+  EXPECT_EQ(exact.amax, 16);
+  const Scales powers(dgeequb_, 2, 1, {10, -0.3});
+  EXPECT_EQ(powers.r, (Vector{0.125, 2}));
+  EXPECT_EQ(powers.c, (Vector{1}));
+  EXPECT_EQ(powers.amax, 8);
+
+  const Scales row(dgeequ_, 3, 2, {1, 2, 0, 3, 4, 0});
+  EXPECT_EQ(row.info, 3);
+  EXPECT_EQ(row.r, (Vector{3, 4, 0}));
+  EXPECT_EQ(row.c, (Vector{-1, -1}));
+  EXPECT_EQ(Scales(dgeequb_, 4, 2, {1, 2, 3, 4, 0, 0, 0, 0}).info, 6);
+  const Scales empty(dgeequ_, 0, 2, {});
+  EXPECT_EQ(empty.info, 0);
+  EXPECT_EQ(empty.rowcnd, 1);
+  EXPECT_EQ(empty.amax, 0);
+}
+
+TEST(Dlaqge, ScalesWhereItIsWorthIt) {
+  struct Case {
+    double rowcnd, colcnd, amax;
+    char equed;
+    double scaled;
+  };
+  for (const Case& c : {Case{0.1, 0.1, 1, 'N', 0x1p-900},
+                        {0.5, 0.05, 1, 'C', 0x1p-300},
+                        {0.05, 0.1, 1, 'R', 1},
+                        {0.5, 0.5, 1e-300, 'R', 1},
+                        {0.05, 0.05, 1, 'B', 0x1p600}}) {
+    Vector a{0x1p-900};
+    char equed = '?';
+    call(dlaqge_, 1, 1, a, 1, Vector{0x1p900}, Vector{0x1p600}, c.rowcnd, c.colcnd, c.amax, &equed);
+    EXPECT_EQ(equed, c.equed);
+    EXPECT_EQ(a[0], c.scaled);
+  }
+}
+
+struct Expert {
+  Matrix a, af;
+  std::vector<int> ipiv, iwork;
+  char equed = 'N';
+  Vector r, c, b, x, work;
+  double rcond = 99;
+  Bounds bounds;
+  int info = 99;
+
+  explicit Expert(const Matrix& a)
+      : a(a), af(a.n), ipiv(a.n), iwork(a.n), r(a.n), c(a.n), b(right_side(a)), x(a.n, 99), work(4 * a.n) {}
+  Expert& operator()(char fact, char trans) {
+    const int n = a.n;
+    call(dgesvx_, fact, trans, n, 1, a.data, n, af.data, n, ipiv, &equed, r, c, b, n, x, n, &rcond,
+         &bounds.ferr, &bounds.berr, work, iwork, &info);
+    return *this;
+  }
+};
+
+TEST(Dgesvx, SolvesAndBoundsWhateverTheScale) {
+  const char equed[]{'N', 'B', 'B', 'B', 'R', 'R'};
+  for (const Kind kind : kinds)
+    for (const char trans : {'N', 'T'})
+      for (const char fact : {'N', 'E'}) {
+        SCOPED_TRACE(std::string("kind ") + std::to_string(kind) + trans + fact);
+        const Matrix a = matrix(50, kind);
+        const Vector b = right_side(a);
+        Expert expert(a);
+        expert(fact, trans);
+        EXPECT_EQ(expert.info, kind == BadlyScaled && fact == 'N' ? 51 : 0);
+        EXPECT_EQ(expert.equed, fact == 'N' ? 'N' : equed[kind]);
+        const auto exact = product(trans == 'T', inverse(a), b);
+        long double error = 0, size = 0;
+        for (int i = 0; i < a.n; ++i) {
+          error = std::max(error, std::abs(expert.x[i] - exact[i]));
+          size = std::max(size, std::abs(exact[i]));
+        }
+        EXPECT_GE(expert.bounds.ferr, error / size);
+        if (kind != Tiny) EXPECT_LE(expert.bounds.berr, 51 * epsilon);
+
+        const Vector x = std::exchange(expert.x, Vector(a.n));
+        expert.b = b;
+        expert('F', trans);
+        EXPECT_EQ(expert.x, x);
+      }
+}
+
+TEST(Dgesvx, TellsWhatIsWrongWithTheMatrix) {
+  Matrix a = matrix(5, Random);
+  for (int i = 0; i < 5; ++i) a(i, 2) = 0;
+  Expert singular(a);
+  singular('N', 'N');
+  EXPECT_EQ(singular.info, 3);
+  EXPECT_EQ(singular.rcond, 0);
+  EXPECT_EQ(singular.x, Vector(5, 99));
+
+  Expert scaled(matrix(5, Random));
+  scaled.equed = 'R';
+  EXPECT_EQ(scaled('F', 'N').info, -11);
+
+  for (const double wrong : {nan, double(INFINITY)})
+    for (const char fact : {'N', 'E'})
+      for (int place = 0; place < 25; ++place) {
+        Expert expert(matrix(5, Random));
+        expert.a.data[place] = wrong;
+        expert(fact, 'N');
+        EXPECT_NE(expert.info, 0);
+        if (std::isinf(wrong)) continue;
+        EXPECT_FALSE(expert.rcond > 0);
+        EXPECT_TRUE(std::isnan(expert.bounds.ferr)) << place;
+        EXPECT_TRUE(std::isnan(expert.bounds.berr)) << place;
+      }
+}
+
+TEST(Dgesc2, SolvesWithTheFactorsOfDgetc2) {
+  for (const int n : {1, 2, 9})
+    for (const double size : {1.0, 1e300})
+      for (const Kind kind : {Random, Graded, NearlySingular}) {
+        SCOPED_TRACE(testing::Message() << n << " kind " << kind << " for " << size);
+        const Matrix a = matrix(n, kind);
+        Vector b(n, size), factors = a.data;
+        b[n / 2] /= 3;
+        Vector x = b;
+        std::vector<int> ipiv(n), jpiv(n);
+        int info = 99;
+        double scale = 99;
+        call(dgetc2_, n, factors, n, ipiv, jpiv, &info);
+        EXPECT_EQ(info, 0);
+        call(dgesc2_, n, factors, n, x, ipiv, jpiv, &scale);
+        EXPECT_EQ(scale < 1, size > 1);
+        const auto ax = product(false, a, x);
+        for (int i = 0; i < n; ++i)
+          EXPECT_LE(std::abs(ax[i] - (long double)scale * b[i]),
+                    30 * n * epsilon * norm('I', a) * largest(x));
+      }
+}
+
 }  // namespace

@@ -155,6 +155,13 @@ TEST(LapackTables, WrongArgumentsAreReportedAndNothingIsTouched) {
   });
 }
 
+TEST(LapackTables, NothingIsAnOrderToo) {
+  each_routine([](const Routine& routine) {
+    EXPECT_EQ(routine.call(0)(), 0);
+    EXPECT_TRUE(reports.empty());
+  });
+}
+
 // A query tells the best length of a work area; the least length will do as well.
 TEST(LapackTables, WorkAreasOfTheLeastAndOfTheBestLengthSuffice) {
   bool any = false;

@@ -4,6 +4,7 @@
 
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <optional>
@@ -24,7 +25,10 @@ struct Argument {
 inline Argument letter(char value) { return {Argument::Letter, double(value), '?'}; }
 inline Argument option(char value) { return {Argument::Letter, double(value)}; }  // any letter will do
 inline Argument size(int value) { return {Argument::Integer, double(value), -1}; }
-inline Argument ld(int value) { return {Argument::Integer, double(value), value - 1}; }
+inline Argument ld(int rows) {
+  const int least = std::max(1, rows);
+  return {Argument::Integer, double(least), least - 1};
+}
 inline Argument number(int value) { return {Argument::Integer, double(value)}; }
 inline Argument real(double value) { return {Argument::Real, value}; }
 inline Argument positive(double value) { return {Argument::Real, value, -1}; }
