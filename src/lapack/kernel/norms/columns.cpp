@@ -2,21 +2,18 @@
 // is a function that tells what of column j there is.
 #include <cmath>
 
+#include "lapack/base/triangle.hpp"
 #include "lapack/kernel/norms/fold.hpp"
 #include "lapack/kernel/norms/norms.hpp"
 
 namespace lapack {
 namespace {
 
-struct Column {
-  const double* p;  // the entries of rows row ... row + n - 1
-  idx row, n;
-
-  template <class F>
-  void each(F f) const {
-    for (idx i = 0; i < n; ++i) f(row + i, std::abs(p[i]));
-  }
-};
+// f(row, magnitude) for every entry.
+template <class F>
+void each(const Column& column, F f) {
+  for (idx i = 0; i < column.n; ++i) f(column.row + i, std::abs(column.p[i]));
+}
 
 // Of an m x n matrix; with a unit diagonal the columns come without their diagonal entries.
 template <class Stored>
@@ -25,16 +22,16 @@ double norm_of(char norm, idx m, idx n, bool unit, DArray work, Stored column) {
   Largest largest;
   if (is(norm, 'M')) {
     largest.value = unit;
-    for (idx j = 1; j <= n; ++j) column(j).each([&](idx, double x) { largest.take(x); });
+    for (idx j = 1; j <= n; ++j) each(column(j), [&](idx, double x) { largest.take(x); });
   } else if (is_any(norm, "O1")) {
     for (idx j = 1; j <= n; ++j) {
       double sum = j <= ones;
-      column(j).each([&](idx, double x) { sum += x; });
+      each(column(j), [&](idx, double x) { sum += x; });
       largest.take(sum);
     }
   } else if (is(norm, 'I')) {
     for (idx i = 1; i <= m; ++i) work(i) = i <= ones;
-    for (idx j = 1; j <= n; ++j) column(j).each([&](idx i, double x) { work(i) += x; });
+    for (idx j = 1; j <= n; ++j) each(column(j), [&](idx i, double x) { work(i) += x; });
     for (idx i = 1; i <= m; ++i) largest.take(work(i));
   } else if (is_any(norm, "FE")) {
     double scale = unit, sum = unit ? double(ones) : 1;
@@ -44,40 +41,37 @@ double norm_of(char norm, idx m, idx n, bool unit, DArray work, Stored column) {
   return largest.value;
 }
 
-// Of a symmetric matrix; the columns come without their diagonal entries.
-template <class Stored, class Diagonal>
-double symmetric_norm_of(char norm, idx n, bool upper, DArray work, Stored column, Diagonal diagonal) {
+double norm_of(char norm, const Triangle& a, DArray work) {
+  return norm_of(norm, a.n, a.n, a.diag == Unit, work, [&](idx j) { return a.column(j); });
+}
+
+// Of the symmetric matrix of which a triangle is stored.
+double symmetric_norm_of(char norm, const Triangle& a, DArray work) {
+  const idx n = a.n;
   Largest largest;
   if (is(norm, 'M')) {
-    for (idx j = 1; j <= n; ++j) {
-      largest.take(std::abs(diagonal(j)));
-      column(j).each([&](idx, double x) { largest.take(x); });
-    }
+    for (idx j = 1; j <= n; ++j) each(a.column(j), [&](idx, double x) { largest.take(x); });
   } else if (is_any(norm, "IO1")) {
     for (idx j = 1; j <= n; ++j) work(j) = 0;
     for (idx j = 1; j <= n; ++j) {
       // The rows of an upper triangle still grow, those of a lower one are complete with their column.
-      double sum = upper ? 0 : work(j) + std::abs(diagonal(j));
-      column(j).each([&](idx i, double x) {
+      const double diagonal = std::abs(a.diagonal(j));
+      double sum = a.uplo == Upper ? 0 : work(j) + diagonal;
+      each(a.beside(j), [&](idx i, double x) {
         sum += x;
         work(i) += x;
       });
-      work(j) = upper ? sum + std::abs(diagonal(j)) : sum;
+      work(j) = a.uplo == Upper ? sum + diagonal : sum;
     }
     for (idx j = 1; j <= n; ++j) largest.take(work(j));
   } else if (is_any(norm, "FE")) {
     double scale = 0, sum = 1;
-    for (idx j = 1; j <= n; ++j) dlassq(column(j).n, {column(j).p}, scale, sum);
+    for (idx j = 1; j <= n; ++j) dlassq(a.beside(j).n, {a.beside(j).p}, scale, sum);
     sum *= 2;
-    for (idx j = 1; j <= n; ++j) dlassq(1, {&diagonal(j)}, scale, sum);
+    for (idx j = 1; j <= n; ++j) dlassq(1, {&a.diagonal(j)}, scale, sum);
     return scale * std::sqrt(sum);
   }
   return largest.value;
-}
-
-// The first entry of column j in packed storage, which is the diagonal one of a lower triangle.
-const double* packed(bool upper, idx n, CArray ap, idx j) {
-  return &ap(upper ? 1 + j * (j - 1) / 2 : j + (j - 1) * (2 * n - j) / 2);
 }
 
 }  // namespace
@@ -92,22 +86,11 @@ double dlantr(char norm, char uplo, char diag, idx m, idx n, CMat a, DArray work
 }
 
 double dlantp(char norm, char uplo, char diag, idx n, CArray ap, DArray work) {
-  if (n == 0) return 0;
-  const bool upper = is(uplo, 'U'), unit = is(diag, 'U');
-  return norm_of(norm, n, n, unit, work, [=](idx j) {
-    const double* first = packed(upper, n, ap, j);
-    return upper ? Column{first, 1, j - unit} : Column{first + unit, j + unit, n - j + 1 - unit};
-  });
+  return n == 0 ? 0 : norm_of(norm, packed(as<Uplo>(uplo), as<Diag>(diag), n, ap), work);
 }
 
 double dlantb(char norm, char uplo, char diag, idx n, idx k, CMat ab, DArray work) {
-  if (n == 0) return 0;
-  const bool upper = is(uplo, 'U'), unit = is(diag, 'U');
-  return norm_of(norm, n, n, unit, work, [=](idx j) {
-    const idx top = max(1, j - k);
-    return upper ? Column{&ab(k + 1 - j + top, j), top, j - top + 1 - unit}
-                 : Column{&ab(1, j) + unit, j + unit, min(n - j, k) + 1 - unit};
-  });
+  return n == 0 ? 0 : norm_of(norm, band(as<Uplo>(uplo), as<Diag>(diag), n, k, ab), work);
 }
 
 double dlanhs(char norm, idx n, CMat a, DArray work) {
@@ -124,28 +107,11 @@ double dlangb(char norm, idx n, idx kl, idx ku, CMat ab, DArray work) {
 }
 
 double dlansp(char norm, char uplo, idx n, CArray ap, DArray work) {
-  if (n == 0) return 0;
-  const bool upper = is(uplo, 'U');
-  return symmetric_norm_of(
-      norm, n, upper, work,
-      [=](idx j) {
-        const double* first = packed(upper, n, ap, j);
-        return upper ? Column{first, 1, j - 1} : Column{first + 1, j + 1, n - j};
-      },
-      [=](idx j) -> const double& { return packed(upper, n, ap, j)[upper ? j - 1 : 0]; });
+  return n == 0 ? 0 : symmetric_norm_of(norm, packed(as<Uplo>(uplo), NonUnit, n, ap), work);
 }
 
 double dlansb(char norm, char uplo, idx n, idx k, CMat ab, DArray work) {
-  if (n == 0) return 0;
-  const bool upper = is(uplo, 'U');
-  return symmetric_norm_of(
-      norm, n, upper, work,
-      [=](idx j) {
-        const idx top = max(1, j - k);
-        return upper ? Column{&ab(k + 1 - j + top, j), top, j - top}
-                     : Column{&ab(1, j) + 1, j + 1, min(n - j, k)};
-      },
-      [=](idx j) -> const double& { return ab(upper ? k + 1 : 1, j); });
+  return n == 0 ? 0 : symmetric_norm_of(norm, band(as<Uplo>(uplo), NonUnit, n, k, ab), work);
 }
 
 }  // namespace lapack

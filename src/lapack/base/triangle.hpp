@@ -1,0 +1,49 @@
+// Triangles by their columns, however they are stored: in full, packed or as a band. The entries beside a
+// diagonal one stand just before it in an upper triangle and just after it in a lower one.
+#pragma once
+
+#include "base/views.hpp"
+
+namespace lapack {
+
+// The entries of one column in the rows row ... row + n - 1.
+struct Column {
+  const double* p;
+  idx row, n;
+};
+
+struct Triangle {
+  Uplo uplo;
+  Diag diag;
+  idx n;
+  idx width;  // how many entries there are beside a diagonal one, at most
+  const double* p;
+  idx first;           // where the first diagonal entry is
+  idx step, bend = 0;  // from diagonal entry j to the next one: step + j * bend
+
+  const double& diagonal(idx j) const { return p[first + (j - 1) * step + j * (j - 1) / 2 * bend]; }
+  Column beside(idx j) const {
+    const idx length = min(width, uplo == Upper ? j - 1 : n - j);
+    return uplo == Upper ? Column{&diagonal(j) - length, j - length, length}
+                         : Column{&diagonal(j) + 1, j + 1, length};
+  }
+  // All that is stored of column j: a unit diagonal is not.
+  Column column(idx j) const {
+    Column all = beside(j);
+    if (diag == Unit) return all;
+    ++all.n;
+    return uplo == Upper ? all : Column{all.p - 1, all.row - 1, all.n};
+  }
+  double pivot(idx j) const { return diag == Unit ? 1 : diagonal(j); }
+};
+
+inline Triangle full(Uplo uplo, Diag diag, idx n, CMat a) { return {uplo, diag, n, n - 1, a.p, 0, a.ld + 1}; }
+inline Triangle packed(Uplo uplo, Diag diag, idx n, CArray ap) {
+  return uplo == Upper ? Triangle{uplo, diag, n, n - 1, ap.p, 0, 1, 1}
+                       : Triangle{uplo, diag, n, n - 1, ap.p, 0, n + 1, -1};
+}
+inline Triangle band(Uplo uplo, Diag diag, idx n, idx kd, CMat ab) {
+  return {uplo, diag, n, kd, ab.p, uplo == Upper ? kd : 0, ab.ld};
+}
+
+}  // namespace lapack
