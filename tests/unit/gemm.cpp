@@ -115,7 +115,8 @@ TEST_P(Gemm, TakesPackedOperands) {
         return op == NoTrans ? x.from(i + 1, j + 1) : x.from(j + 1, i + 1);
       };
       CMat given_a = a.view(), given_b = b.view();
-      std::vector<double> packed_a(a_panel * 6, nan), packed_b(b_panel * 4, nan);
+      std::vector<double> packed_a(round_up(m, desc.mr) * depth, nan);
+      std::vector<double> packed_b(round_up(n, desc.nr) * depth, nan);
       if (version == 8 || version == 16 || version == 64) {
         const idx cut = 2 * desc.mr;
         desc.pack_a[ta == Trans](cut, k, a.view(), packed_a.data(), a_panel, alpha);

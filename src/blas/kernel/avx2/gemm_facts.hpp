@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blas/kernel/common/gemm_blocked.hpp"
+#include "blas/kernel/common/gemm_nocopy.hpp"
 #include "blas/kernel/common/gemm_variants.hpp"
 
 namespace {
@@ -10,9 +11,13 @@ struct GemmFacts {
   static constexpr idx mr = 12, nr = 4, kr = 1;
   using Rows = Panels<Panel{12}, Panel{8}, Panel{4}, Panel{2}, Panel{1}>;
   using Columns = Panels<Panel{4}, Panel{2}, Panel{1}>;
-  static constexpr bool two_chains(int h, int w) { return h <= 4 && !(w == 2 && h > 1); }
+  static constexpr Chains chains(Panel p, Panel q) {
+    const bool two = p.width <= 4 && !(q.width == 2 && p.width > 1);
+    return two ? Chains{2, 4} : Chains{};
+  }
   static constexpr idx thin = 10, tall = 100;
   static constexpr int versions = 2 | 8 | 32 | 128;
+  static bool small(const blas::GemmCall& g) { return multiplied_in_place<GemmFacts>(g); }
   static Blocks blocks(idx, idx, idx k) { return {240, 4096, block_depth(k, 192)}; }
 
   // C from A B with A of order 6: the sums of this one size have orders of their own.

@@ -2,16 +2,18 @@
 #pragma once
 
 #include "blas/kernel/common/gemm_blocked.hpp"
+#include "blas/kernel/common/gemm_small.hpp"
 #include "blas/kernel/common/gemm_variants.hpp"
 
 namespace {
 
 struct GemmFacts {
   static constexpr idx mr = 24, nr = 8, kr = 1;
-  using Rows = Panels<Panel{24}, Panel{16}, Panel{8, 1}>;
-  using Columns = Panels<Panel{8, 6}, Panel{4, 3}, Panel{2}, Panel{1}>;
-  static constexpr bool two_chains(int, int) { return false; }
+  using Rows = Panels<Panel{24}, Panel{16}, Panel{8, 5}, Panel{4}, Panel{2}, Panel{1}>;
+  using Columns = Panels<Panel{8, 6}, Panel{4}, Panel{2}, Panel{1}>;
+  static constexpr Chains chains(Panel, Panel) { return {}; }
   static constexpr int versions = 2 | 8 | 32;
+  static bool small(const blas::GemmCall& g) { return added_small(g); }
   static Blocks blocks(idx, idx, idx) { return {144, 4096, 336}; }
 };
 

@@ -8,7 +8,7 @@ struct Facts {
   static constexpr idx mr = 12, nr = 4;
   using Rows = Panels<Panel{12}>;
   using Columns = Panels<Panel{4}>;
-  static constexpr bool two_chains(int, int) { return false; }
+  static constexpr Chains chains(Panel, Panel) { return {}; }
   static constexpr bool chained = true;
 };
 

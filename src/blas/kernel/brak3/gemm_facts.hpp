@@ -1,23 +1,32 @@
 // The matrix product.
 #pragma once
 
-#include <cmath>
-#include <utility>
-#include <vector>
-
+#include "blas/kernel/common/gemm_blocked.hpp"
+#include "blas/kernel/common/gemm_in_turn.hpp"
 #include "blas/kernel/common/gemm_variants.hpp"
 
 namespace {
 
-#include "../../../../tests/support/plain.hpp"
-
-struct PlainProduct {
-  static void xdgemm(GEMM_ARGUMENTS) { plain::xdgemm(ta, tb, m, n, k, alpha, a, b, beta, c); }
-  static void dgemm_mscale(idx m, idx n, double beta, DMat c) {
-    for (idx j = 1; j <= n; ++j)
-      for (idx i = 1; i <= m; ++i) plain::scale(beta, c(i, j));
+struct GemmFacts {
+  static constexpr idx mr = 2, nr = 8, kr = 4;
+  using Rows = Panels<Panel{2}, Panel{1}>;
+  using Columns = Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>;
+  // An odd last row has its steps in the lanes.
+  static constexpr Chains chains(Panel p, Panel q) {
+    if (p.width == 2) return {};
+    return q.width >= 4 ? Chains{2, 2} : Chains{8, 8};
   }
+  static constexpr int versions = 2 | 4 | 8 | 16 | 32 | 64;
+  static bool small(const blas::GemmCall& g) {
+    if (added_in_turn(g)) return true;
+    const bool thin = g.alpha != 0 && (g.m < 2 || g.n < 8 || g.k < 4);
+    if (thin) unblocked(g);
+    return thin;
+  }
+  static Blocks blocks(idx, idx, idx k) { return {192, 4096, block_depth(k, 256, kr)}; }
 };
-struct Product : PlainProduct, OwnProduct<PlainProduct>, NoDescriptor {};
+
+using Blocked = BlockedProduct<GemmFacts>;
+struct Product : Blocked, OwnProduct<Blocked> {};
 
 }  // namespace

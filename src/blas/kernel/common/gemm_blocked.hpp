@@ -2,7 +2,6 @@
 #pragma once
 
 #include "base/scratch.hpp"
-#include "blas/kernel/common/gemm_nocopy.hpp"
 #include "blas/kernel/common/gemm_thin.hpp"
 #include "blas/kernel/kernels.hpp"
 
@@ -91,8 +90,7 @@ struct BlockedProduct : PackedProduct<Facts> {
 
   static void xdgemm(GEMM_ARGUMENTS) {
     if (m < 1 || n < 1) return;
-    if constexpr (requires { Facts::thin; })
-      if (multiplied_in_place<Facts>(ta, tb, m, n, k, alpha, a, b, beta, c)) return;
+    if (Facts::small({ta, tb, m, n, k, alpha, a, b, beta, c})) return;
     if (!scaled(m, n, k, alpha, beta, c)) return;
     const Factors f{{a.p, a.ld, ta == NoTrans}, {b.p, b.ld, tb != NoTrans}, false, false};
     multiply_all(m, n, k, alpha, f, beta == 0, c, Facts::blocks(m, n, k));

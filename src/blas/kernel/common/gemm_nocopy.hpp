@@ -3,7 +3,7 @@
 
 #include "blas/kernel/common/gemm_pack.hpp"
 #include "blas/kernel/common/gemm_tile.hpp"
-#include "blas/kernel/kernels.hpp"
+#include "blas/kernel/gemm_region.hpp"
 
 namespace {
 
@@ -38,8 +38,8 @@ void rows_in_lanes(idx m, idx n, idx k, CMat a, Lines b, DMat c, Put put) {
       constexpr int h = P.width, w = Q.width;
       Tile<h, w> t{};
       const double *pa = a.p + i, *pb = b.from(j, 0).p;
-      if constexpr (w == 4 || (h == 1 && w == 2)) multiply(t, k, pa, a.ld, pb, step, column);
-      else multiply_in_two<2>(t, k, pa, a.ld, pb, step, column);
+      constexpr Chains chains = w == 4 || (h == 1 && w == 2) ? Chains{} : Chains{2, 2};
+      multiply_in_chains<chains>(t, k, pa, a.ld, pb, step, column);
       write(t, h, w, c.from(i + 1, j + 1), put);
     });
   });
@@ -53,8 +53,7 @@ void columns_in_lanes(idx m, idx n, idx k, CMat a, CMat b, DMat c, Put put) {
       constexpr int h = Q.width, w = P.width;
       Tile<h, w> t{};
       const double *pa = &a(1, i + 1), *pb = b.p + j;
-      if constexpr (h == 8) multiply(t, k, pb, b.ld, pa, 1, a.ld);
-      else multiply_in_two<2>(t, k, pb, b.ld, pa, 1, a.ld);
+      multiply_in_chains<h == 8 ? Chains{} : Chains{2, 2}>(t, k, pb, b.ld, pa, 1, a.ld);
       write_across(t, h, c.from(i + 1, j + 1), put);
     });
   });
@@ -99,7 +98,8 @@ void depth_in_lanes(idx m, idx n, idx k, CMat a, CMat b, DMat c, Put put) {
 }
 
 template <class Facts, class Put>
-void multiply_in_place(Op ta, Op tb, idx m, idx n, idx k, CMat a, CMat b, DMat c, Put put) {
+void multiply_in_place(const blas::GemmCall& g, Put put) {
+  const auto& [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
   if constexpr (requires { Facts::six_by_six(n, a, b, c, put); })
     if (ta == NoTrans && tb == NoTrans && m == 6 && k == 6) return Facts::six_by_six(n, a, b, c, put);
   if (ta == NoTrans) rows_in_lanes(m, n, k, a, {b.p, b.ld, tb != NoTrans}, c, put);
@@ -107,20 +107,21 @@ void multiply_in_place(Op ta, Op tb, idx m, idx n, idx k, CMat a, CMat b, DMat c
   else columns_in_lanes(m, n, k, a, b, c, put);
 }
 
-// Whether packing would cost more than it saves. `ratio` is m n / (m + n) up to which a product is thin,
-// `tall` the rows from which it pays even then.
-INLINE bool packing_pays(Op ta, Op tb, idx m, idx n, idx k, idx ratio, idx tall) {
-  if (k > 128) return true;
-  if (m * n / (m + n) <= ratio) return m > tall && (n > 3 || k > 3);
-  return k > 6 || m > 40 || n > 40 || (ta != NoTrans && tb == NoTrans);
+// Whether packing would cost more than it saves. Facts::thin is the m n / (m + n) up to which a product is
+// thin, Facts::tall the rows from which packing pays even then.
+template <class Facts>
+INLINE bool packing_pays(const blas::GemmCall& g) {
+  if (g.k > 128) return true;
+  if (g.m * g.n / (g.m + g.n) <= Facts::thin) return g.m > Facts::tall && (g.n > 3 || g.k > 3);
+  return g.k > 6 || g.m > 40 || g.n > 40 || (g.ta != NoTrans && g.tb == NoTrans);
 }
 
 // A product that reads its operands in place. False: it is for the packed product.
 template <class Facts>
-INLINE bool multiplied_in_place(GEMM_ARGUMENTS) {
-  if (alpha == 0 || packing_pays(ta, tb, m, n, k, Facts::thin, Facts::tall)) return false;
-  if (beta == 0) multiply_in_place<Facts>(ta, tb, m, n, k, a, b, c, Overwrite{alpha});
-  else multiply_in_place<Facts>(ta, tb, m, n, k, a, b, c, Update{alpha, beta});
+INLINE bool multiplied_in_place(const blas::GemmCall& g) {
+  if (g.alpha == 0 || packing_pays<Facts>(g)) return false;
+  if (g.beta == 0) multiply_in_place<Facts>(g, Overwrite{g.alpha});
+  else multiply_in_place<Facts>(g, Update{g.alpha, g.beta});
   return true;
 }
 

@@ -19,8 +19,8 @@ struct Packed {
   INLINE Packed from(idx line, idx step) const { return {p + line * depth, depth, first + step}; }
 };
 
-// The facts of a kernel set: its tile mr x nr, the panels Rows and Columns, and two_chains(h, w), the tiles
-// that sum even and odd steps apart.
+// The facts of a kernel set: its tile mr x nr, the panels Rows and Columns, and
+// chains(P, Q), how the tile of two panels sums.
 template <class Facts>
 struct PackedProduct {
   // Sums go on from what C holds, instead of being added to it at the end of each block.
@@ -37,8 +37,7 @@ struct PackedProduct {
   template <Panel P, Panel Q, int H, int W, class Meanwhile = Nothing>
   INLINE static void sum(Tile<H, W>& t, idx k, const double* a, idx a_step, const double* b, idx b_step,
                          idx b_column, Meanwhile meanwhile = {}) {
-    if constexpr (Facts::two_chains(P.used, Q.used)) multiply_in_two<4>(t, k, a, a_step, b, b_step, b_column);
-    else ::multiply(t, k, a, a_step, b, b_step, b_column, meanwhile);
+    multiply_in_chains<Facts::chains(P, Q)>(t, k, a, a_step, b, b_step, b_column, meanwhile);
   }
   template <int H, int W>
   INLINE static void put(const Tile<H, W>& t, idx rows, idx columns, bool overwrite, DMat c) {

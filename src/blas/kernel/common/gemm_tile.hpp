@@ -60,19 +60,33 @@ INLINE void multiply(Tile<H, W>& t, idx k, const double* a, idx a_step, const B*
   for (; l < k; ++l) step<Fused>(t, a + l * a_step, b + l * b_step, b_column);
 }
 
-// The same in two chains that hide the latency of a small tile: even and odd steps are summed apart, joined
-// after the last whole group of `Join` steps, and the steps left over follow.
-template <int Join, bool Fused = Set::fused, int H, int W>
-INLINE void multiply_in_two(Tile<H, W>& t, idx k, const double* a, idx a_step, const double* b, idx b_step,
-                            idx b_column) {
-  Tile<H, W> odd{};
-  const idx whole = round_down(k, Join);
-  for (idx l = 0; l < whole; l += 2) {
-    step<Fused>(t, a + l * a_step, b + l * b_step, b_column);
-    step<Fused>(odd, a + (l + 1) * a_step, b + (l + 1) * b_step, b_column);
-  }
-  for (int j = 0; j < W; ++j)
-    for (int r = 0; r < Tile<H, W>::vectors; ++r) t.sum[j][r] = t.sum[j][r] + odd.sum[j][r];
+// How the sums of a tile are formed: step l of the depth goes to chain l mod `count`. The chains are joined
+// after the last whole group of `join` steps, the even ones and the odd ones first, and the steps left over
+// follow one by one. Several chains hide the latency of a small tile.
+struct Chains {
+  int count = 1, join = 1;
+};
+
+template <Chains C, bool Fused = Set::fused, int H, int W, class Meanwhile = Nothing>
+INLINE void multiply_in_chains(Tile<H, W>& t, idx k, const double* a, idx a_step, const double* b, idx b_step,
+                               idx b_column, Meanwhile meanwhile = {}) {
+  if constexpr (C.count == 1) return multiply<Fused>(t, k, a, a_step, b, b_step, b_column, meanwhile);
+  Tile<H, W> chain[C.count]{t};
+  const idx whole = round_down(k, C.join);
+  for (idx l = 0; l < whole; l += C.count)
+#pragma clang loop unroll(full)
+    for (int q = 0; q < C.count; ++q)
+      step<Fused>(chain[q], a + (l + q) * a_step, b + (l + q) * b_step, b_column);
+  const auto join = [&](int apart) {
+    for (int q = 0; q < C.count; ++q)
+      if (!(q & apart))
+        for (int j = 0; j < W; ++j)
+          for (int r = 0; r < Tile<H, W>::vectors; ++r)
+            chain[q].sum[j][r] = chain[q].sum[j][r] + chain[q + apart].sum[j][r];
+  };
+  for (int apart = 2; apart < C.count; apart *= 2) join(apart);
+  join(1);
+  t = chain[0];
   multiply<Fused>(t, k - whole, a + whole * a_step, a_step, b + whole * b_step, b_step, b_column);
 }
 
@@ -113,8 +127,15 @@ INLINE void write(const Tile<H, W>& t, idx rows, idx columns, DMat c, Put put) {
   } else {
     double all[W][H];
     __builtin_memcpy(all, t.sum, sizeof all);
-    for (idx j = 0; j < columns; ++j)
-      for (idx i = 0; i < rows; ++i) c.p[i + j * c.ld] = put(c.p[i + j * c.ld], all[j][i]);
+    for (idx j = 0; j < columns; ++j) {
+      double* p = c.p + j * c.ld;
+      idx i = 0;
+      const auto part = [&]<int L>() {
+        for (; i + L <= rows; i += L) store<L>(p + i, put(load<L>(p + i), load<L>(all[j] + i)));
+      };
+      if constexpr (H > 4) part.template operator()<4>();
+      part.template operator()<1>();
+    }
   }
 }
 

@@ -35,7 +35,7 @@ struct DiagonalTiles {
       };
       for (idx j = 0; j < n; j += W) {
         Tile<W, W> corner{};
-        multiply_in_two<4>(corner, depth, x + j, order, x + j, order, 1);
+        multiply_in_chains<Chains{2, 4}>(corner, depth, x + j, order, x + j, order, 1);
         double sums[W][W];
         __builtin_memcpy(sums, corner.sum, sizeof sums);
         const idx columns = min(n - j, W), below = u.uplo == Upper ? 0 : j + W;
@@ -48,7 +48,7 @@ struct DiagonalTiles {
         Heights::each(u.uplo == Upper ? j : n - below, [&]<Panel P>(idx i, idx there) {
           Tile<P.used, W> t{};
           const double* side = x + below + i;
-          if constexpr (P.used == W) multiply_in_two<4>(t, depth, side, order, x + j, order, 1);
+          if constexpr (P.used == W) multiply_in_chains<Chains{2, 4}>(t, depth, side, order, x + j, order, 1);
           else multiply(t, depth, side, order, x + j, order, 1);
           write(t, there, columns, u.c.from(below + i + 1, j + 1), put);
         });
