@@ -11,7 +11,12 @@
 
 #define SMALL_KERNELS(K) K(dgetc2, 6, Info, idx n, DMat a, Array<idx> ipiv, Array<idx> jpiv)
 
+// The LU factorization of up to leaf_columns columns; the first zero on the diagonal of U, or 0.
+#define LU_KERNELS(K) K(lu_leaf, 5, idx, idx m, idx n, DMat a, Array<idx> ipiv)
+
 namespace lapack::ps {
+
+inline constexpr int leaf_columns = 10;
 
 #define KERNEL_MEMBER(name, slots, result, ...) result (*name)(__VA_ARGS__);
 struct Norms {
@@ -19,6 +24,9 @@ struct Norms {
 };
 struct Small {
   SMALL_KERNELS(KERNEL_MEMBER)
+};
+struct Lu {
+  LU_KERNELS(KERNEL_MEMBER)
 };
 #undef KERNEL_MEMBER
 
@@ -28,6 +36,7 @@ struct Small {
   namespace set {           \
   extern const Norms norms; \
   extern const Small small; \
+  extern const Lu lu;       \
   }
 LAPACK_KERNEL_SETS(KERNEL_SET)
 #undef KERNEL_SET

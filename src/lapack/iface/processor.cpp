@@ -22,6 +22,7 @@ const Table& choose(std::initializer_list<const Table*> sets) {
   }
 TABLE(Norms, norms)
 TABLE(Small, small)
+TABLE(Lu, lu)
 
 #define LEND(name, slots, ...) INTERNAL_AS(jorv_lapack_ps_##name, slots, None, lapack::ps::name)
 NORM_KERNELS(LEND)

@@ -1,38 +1,89 @@
-#include "blas/blas.hpp"
+#include <atomic>
+
+#include "base/team.hpp"
 #include "lapack/kernel/lu/lu.hpp"
+#include "lapack/kernel/lu/panel.hpp"
+#include "lapack/kernel/lu/panel_queue.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
 
 namespace lapack {
 namespace {
 
-bool stop_at(idx thread, idx step) {
-  const auto number = std::int32_t(thread), column = std::int32_t(step);
-  return serv::progress(&number, &column, "DGETRF", 6) != 0;
-}
+// A factorization by panels of nb columns, in which the threads take their tasks from a queue. Blocks of
+// columns behind the last panel, which a wide matrix has, are only updated.
+class PanelLu {
+ public:
+  PanelLu(idx m, idx n, DMat a, Array<idx> ipiv, idx nb)
+      : m_(m),
+        n_(n),
+        a_(a),
+        ipiv_(ipiv),
+        nb_(nb),
+        steps_(min(m, n)),
+        panels_((steps_ + nb - 1) / nb),
+        queue_(panels_ + (n - steps_ + nb - 1) / nb, panels_, max(1, narrow / nb)) {}
+  explicit operator bool() const { return bool(queue_); }
 
-// Factors a matrix with `offset` columns of a larger one to its left.
-Info factor(idx m, idx n, DMat a, Array<idx> ipiv, idx thread, idx offset) {
-  const idx steps = min(m, n), nb = ilaenv(BlockSize, "DGETRF", 'S', m, n);
-  if (nb <= 1 || nb >= steps) {
-    const Info zero = dgetf2(m, n, a, ipiv);
-    return stop_at(thread, offset + n) ? Info(stopped) : zero;
+  Info run(idx threads) {
+    parallel(threads, [&](Team team) {
+      tasks(team.rank);
+      team.barrier();
+      if (!stop_) interchange_left(team);
+    });
+    // What a wide matrix has on the right belongs to its last step.
+    if (!stop_ && n_ > m_ && last_report_is_late()) stop_ = LuProgress{}.stops(n_);
+    return stop_ ? stopped : zero_;
   }
-  idx zero = 0;
-  for (idx j = 1; j <= steps; j += nb) {
-    const idx jb = min(steps - j + 1, nb), next = j + jb, right = n - next + 1;
-    const Info panel = factor(m - j + 1, jb, a.from(j, j), ipiv.from(j), thread, offset + j - 1);
-    if (panel == stopped) return stopped;
-    if (zero == 0 && panel > 0) zero = panel + j - 1;
-    for (idx i = j; i < next; ++i) ipiv(i) += j - 1;
-    if (right == 0) break;
-    dlaswp(right, a.from(1, next), j, next - 1, ipiv);
-    blas::dtrsm(Left, Lower, NoTrans, Unit, jb, right, 1, a.from(j, j), a.from(j, next));
-    blas::dgemm(NoTrans, NoTrans, m - next + 1, right, jb, -1, a.from(next, j), a.from(j, next), 1,
-                a.from(next, next));
+
+ private:
+  static constexpr idx narrow = 48;  // columns: thinner blocks are updated together
+
+  // The columns before a block.
+  idx before(idx block) const {
+    return block <= panels_ ? (block - 1) * nb_ : min(n_, steps_ + (block - panels_ - 1) * nb_);
   }
-  for (idx j = 1; j + nb <= steps; j += nb) dlaswp(nb, a.from(1, j), j + nb, steps, ipiv);
-  return zero;
-}
+  idx width(idx panel) const { return min(nb_, steps_ - before(panel)); }
+  bool last_report_is_late() const { return reports_once(m_ - before(panels_), n_ - before(panels_)); }
+
+  void tasks(idx thread) {
+    PanelQueue::Task task;
+    while (!stop_) {
+      PanelQueue::Answer answer;
+#pragma omp critical(jorv_lapack_lu)
+      answer = queue_.next(task);
+      if (answer == PanelQueue::Finished) return;
+      if (answer == PanelQueue::Wait) {
+        __builtin_ia32_pause();
+        continue;
+      }
+      const idx from = before(task.first), end = before(task.last + 1);
+      for (idx panel = task.from; panel <= task.to; ++panel)
+        apply_panel(m_, before(panel), width(panel), a_, ipiv_, from + 1, end - from);
+      if (!task.factor) continue;
+      const bool silent = task.first == panels_ && n_ > m_ && last_report_is_late();
+      const Info zero = factor_panel(m_, from, end - from, a_, ipiv_, {thread, 0, silent});
+      if (zero == stopped) stop_ = true;
+      else if (zero_ == 0) zero_ = zero;  // panels are factored one after the other
+    }
+  }
+
+  void interchange_left(Team team) {
+    for (const auto [from, n] : mirrored(steps_, team, 8))
+      for (idx j = from; j < from + n;) {
+        const idx end = min(from + n, (j / nb_ + 1) * nb_);
+        interchange_rows(end - j, a_.from(1, j + 1), (j / nb_ + 1) * nb_ + 1, steps_, ipiv_);
+        j = end;
+      }
+  }
+
+  const idx m_, n_;
+  const DMat a_;
+  const Array<idx> ipiv_;
+  const idx nb_, steps_, panels_;
+  PanelQueue queue_;
+  std::atomic<bool> stop_ = false;
+  idx zero_ = 0;
+};
 
 }  // namespace
 
@@ -40,7 +91,16 @@ Info dgetrf(idx m, idx n, DMat a, Array<idx> ipiv) {
   if (Info bad = first_wrong("DGETRF", {{m < 0, 1}, {n < 0, 2}, {a.ld < max(1, m), 4}}, cdecl_xerbla))
     return bad;
   if (m == 0 || n == 0) return 0;
-  return factor(m, n, a, ipiv, 0, 0);
+  const auto ask = [&](Ask what, idx threads) { return ilaenv(what, "DGETRF", ' ', m, n, threads); };
+  const idx threads = n > ask(Crossover, -1) ? serv::get_max_threads() : 1;
+  idx nb = 256;
+  if (threads > 1) {
+    nb = ask(BlockSize, threads);
+    if (nb <= 1 || nb >= min(m, n)) return factor(m, n, a, ipiv, {.silent = true});
+  }
+  if (nb >= min(m, n) || reports_once(m, n)) return factor(m, n, a, ipiv, {});
+  PanelLu lu(m, n, a, ipiv, nb);
+  return lu ? lu.run(threads) : factor(m, n, a, ipiv, {});
 }
 
 }  // namespace lapack
