@@ -1,7 +1,9 @@
-// LU factorization, and solutions with the factors.
+// LU factorization, and solutions and inverses with the factors.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <mutex>
 #include <random>
 #include <string>
 #include <vector>
@@ -9,8 +11,19 @@
 #include "support/fortran.hpp"
 
 extern "C" {
-void dgetrf_(), dgetrs_(), dlaswp_();
+void dgetrf_(), dgetf2_(), dgetrs_(), dgetri_(), dgesv_(), dlaswp_();
 void jorv_serv_set_num_threads(int);
+int jorv_serv_set_num_threads_local(int);
+
+// Takes the place of the library's own handler.
+std::vector<int> steps;
+std::size_t stop_after = 0;
+int jorv_progress_(const int*, const int* step, const char*, int) {
+  static std::mutex one_at_a_time;
+  const std::lock_guard lock(one_at_a_time);
+  steps.push_back(*step);
+  return steps.size() == stop_after;
+}
 }
 
 namespace {
@@ -87,19 +100,145 @@ double residual(const Matrix& a, const Factors& f) {
   return double(worst / (std::max(a.m, a.n) * epsilon));
 }
 
+std::string shape(int m, int n) { return std::to_string(m) + " x " + std::to_string(n); }
+
 TEST(Dgetrf, FactorsAreExactToRounding) {
-  for (const auto [m, n] :
-       {std::pair(1, 1), {1, 5}, {5, 1}, {10, 10}, {65, 64}, {130, 131}, {40, 300}, {300, 40}, {400, 400}})
-    for (const Kind kind : kinds)
-      for (const int threads : {1, 4}) {
-        SCOPED_TRACE(std::to_string(m) + " x " + std::to_string(n) + ", kind " + std::to_string(kind));
+  for (const auto [m, n] : {std::pair(1, 1),
+                            {1, 5},
+                            {5, 1},
+                            {10, 10},
+                            {5, 9},
+                            {65, 64},
+                            {130, 131},
+                            {40, 300},
+                            {300, 40},
+                            {400, 400},
+                            {700, 300},
+                            {300, 700},
+                            {900, 900}})
+    for (const Kind kind : kinds) {
+      const Matrix a = matrix(m, n, kind);
+      for (const int threads : {1, 2, 3, 8}) {
+        SCOPED_TRACE(shape(m, n) + ", kind " + std::to_string(kind) + " on " + std::to_string(threads));
         jorv_serv_set_num_threads(threads);
-        const Matrix a = matrix(m, n, kind);
         const Factors f(a);
         EXPECT_EQ(f.info, 0);
         EXPECT_LT(residual(a, f), 30);
         EXPECT_EQ(f.ipiv.back(), -5);
       }
+    }
+}
+
+TEST(Dgetrf, TellsTheFirstZeroOnTheDiagonalAndGoesOn) {
+  for (const int n : {7, 60, 500})
+    for (const int threads : {1, 4}) {
+      SCOPED_TRACE(std::to_string(n) + " on " + std::to_string(threads));
+      jorv_serv_set_num_threads(threads);
+      Matrix a = matrix(n, n);
+      for (const int j : {n / 2, n - 2})
+        for (int i = 0; i < n; ++i) a(i, j) = 0;
+      const Factors f(a);
+      EXPECT_EQ(f.info, n / 2 + 1);
+      EXPECT_LT(residual(a, f), 30);
+      Matrix x = matrix(n, 2), b = x;
+      std::vector<int> ipiv(n);
+      int info = 0;
+      call(dgesv_, n, 2, a.data, a.ld, ipiv, x.data, x.ld, &info);
+      EXPECT_EQ(info, n / 2 + 1);
+      EXPECT_EQ(x.data, b.data);
+    }
+}
+
+TEST(Dgetrf, KeepsNansVisible) {
+  for (const int n : {8, 300})
+    for (const int threads : {1, 4})
+      for (const int row : {0, n / 2}) {
+        jorv_serv_set_num_threads(threads);
+        Matrix a = matrix(n, n), x = matrix(n, 1);
+        a(row, n / 3) = NAN;
+        std::vector<int> ipiv(n);
+        int info = 99;
+        call(dgesv_, n, 1, a.data, a.ld, ipiv, x.data, x.ld, &info);
+        EXPECT_TRUE(std::any_of(&x(0, 0), &x(n, 0), [](double v) { return std::isnan(v); }));
+      }
+}
+
+// The columns that the reports name. With threads they come in any order.
+TEST(Dgetrf, ReportsAfterEveryFewColumns) {
+  const auto eights = [](int last) {
+    std::vector<int> all;
+    for (int j = 8; j < last; j += 8) all.push_back(j);
+    all.push_back(last);
+    return all;
+  };
+  struct Case {
+    int m, n, threads;
+    std::vector<int> steps;
+  };
+  const Case cases[]{{10, 10, 1, {10}},          {41, 41, 1, {8, 16, 24, 32, 41}},
+                     {18, 18, 1, {8, 16, 18}},   {5, 100, 1, {100}},
+                     {600, 500, 1, eights(500)}, {600, 500, 4, eights(500)},
+                     {300, 900, 1, {900}},       {0, 5, 1, {}}};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(shape(c.m, c.n) + " on " + std::to_string(c.threads));
+    jorv_serv_set_num_threads(c.threads);
+    steps.clear();
+    EXPECT_EQ(Factors(matrix(c.m, c.n)).info, 0);
+    std::sort(steps.begin(), steps.end());
+    EXPECT_EQ(steps, c.steps);
+  }
+}
+
+// Nobody may solve with half a factor.
+TEST(Dgesv, SaysThatTheHostStoppedIt) {
+  for (const int threads : {1, 4}) {
+    jorv_serv_set_num_threads(threads);
+    steps.clear();
+    stop_after = 3;
+    Matrix a = matrix(400, 400), x = matrix(400, 1), b = x;
+    std::vector<int> ipiv(400);
+    int info = 99;
+    call(dgesv_, 400, 1, a.data, a.ld, ipiv, x.data, x.ld, &info);
+    stop_after = 0;
+    EXPECT_EQ(info, -1025);
+    EXPECT_EQ(steps.size(), 3);
+    EXPECT_EQ(x.data, b.data);
+  }
+}
+
+TEST(Dgetrf, RunsInTheHostsOwnRegions) {
+  jorv_serv_set_num_threads(4);
+  double worst[6];
+#pragma omp parallel for num_threads(6) schedule(static, 1)
+  for (int t = 0; t < 6; ++t) {
+    jorv_serv_set_num_threads_local(t % 3);  // 0: the library decides
+    const Matrix a = matrix(200 + t, 250);
+    worst[t] = residual(a, Factors(a));
+    jorv_serv_set_num_threads_local(0);
+  }
+  for (const double w : worst) EXPECT_LT(w, 30);
+}
+
+TEST(Dgetri, InvertsTheFactoredMatrix) {
+  for (const int n : {1, 2, 70, 300}) {
+    SCOPED_TRACE(n);
+    const Matrix a = matrix(n, n);
+    Factors f(a);
+    int info = 99;
+    std::vector<double> work(64 * n);
+    call(dgetri_, n, f.lu.data, f.lu.ld, f.ipiv, work, 64 * n, &info);
+    EXPECT_EQ(info, 0);
+    long double worst = 0, size = 0;
+    for (int k = 0; k < n; ++k) {
+      size = std::max<long double>(size, f.lu.largest(k));
+      for (int i = 0; i < n; ++i) {
+        long double r = i == k;
+        for (int j = 0; j < n; ++j) r -= (long double)(f.lu(i, j)) * a(j, k);
+        worst = std::max(worst, std::abs(r));
+      }
+    }
+    EXPECT_LT(worst / (n * epsilon * n * size), 30);
+  }
 }
 
 TEST(Dgetrs, SolvesBothWays) {

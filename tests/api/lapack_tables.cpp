@@ -31,6 +31,7 @@ const Routine routines[]{
     ROUTINE(dgetrf, size(n), size(n), matrix(n, n), ld(n), pivots(n), info),
     ROUTINE(dgetf2, size(n), size(n), matrix(n, n), ld(n), pivots(n), info),
     ROUTINE(dgetrs, letter('T'), size(n), size(n), matrix(n, n), ld(n), pivots(n), matrix(n, n), ld(n), info),
+    ROUTINE(dgetri, size(n), matrix(n, n), ld(n), pivots(n), work, length(std::max(1, n)), info),
     ROUTINE(dgesv, size(n), size(n), matrix(n, n), ld(n), pivots(n), matrix(n, n), ld(n), info),
     ROUTINE(dlaswp, number(n), matrix(n, n), number(n), number(1), number(n), pivots(n), number(1)),
     ROUTINE(dgesvx, letter('E'), letter('N'), size(n), size(n), matrix(n, n), ld(n), matrix(n, n), ld(n), pivots(n), option('N'), vector(n), vector(n), matrix(n, n), ld(n), matrix(n, n), ld(n), real(0), vector(n), vector(n), scratch(4 * n), iscratch(n), info),
@@ -41,6 +42,9 @@ const Routine routines[]{
     ROUTINE(dgesc2, number(n), matrix(n, n), number(n), vector(n), pivots(n), pivots(n), real(0)),
     // Triangular matrices
     ROUTINE(dtrtrs, letter('U'), letter('N'), letter('N'), size(n), size(n), matrix(n, n), ld(n), matrix(n, n), ld(n), info),
+    ROUTINE(dtrtri, letter('U'), letter('N'), size(n), matrix(n, n), ld(n), info),
+    ROUTINE(dtrti2, letter('L'), letter('N'), size(n), matrix(n, n), ld(n), info),
+    ROUTINE(dtptri, letter('U'), letter('N'), size(n), vector(n * (n + 1) / 2), info),
     ROUTINE(dlatrs, letter('U'), letter('N'), letter('N'), letter('N'), size(n), matrix(n, n), ld(n), vector(n), real(0), vector(n), info),
     ROUTINE(dlatps, letter('L'), letter('T'), letter('U'), letter('Y'), size(n), vector(n * (n + 1) / 2), vector(n), real(0), vector(n), info),
     ROUTINE(dlatbs, letter('U'), letter('T'), letter('N'), letter('N'), size(n), size(2), matrix(3, n), ld(3), vector(n), real(0), vector(n), info),

@@ -4,6 +4,7 @@
 LAPACK(dgetrf, DGETRF, 6, Progress, OUT(5, min(a[1], a[2])))
 LAPACK(dgetf2, DGETF2, 6, None, OUT(5, min(a[1], a[2])))
 LAPACK(dgetrs, DGETRS, 9, Errors, IN(6, a[2]))
+LAPACK(dgetri, DGETRI, 7, Errors, IN(4, a[1], a[6] != -1))
 LAPACK(dgesv, DGESV, 8, Errors, OUT(5, a[1]))
 LAPACK(dlaswp, DLASWP, 7, Errors,
        IN(6, a[7] > 0 ? a[4] + (a[5] - a[4]) * a[7] : 1 + (1 - a[5]) * a[7], a[4] <= a[5] && a[7] != 0))

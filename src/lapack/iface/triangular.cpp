@@ -2,3 +2,6 @@
 #include "lapack/iface/border.hpp"
 
 LAPACK(dtrtrs, DTRTRS, 10, Errors)
+LAPACK(dtrtri, DTRTRI, 6, Errors)
+LAPACK(dtrti2, DTRTI2, 6, Errors)
+LAPACK(dtptri, DTPTRI, 5, Errors)

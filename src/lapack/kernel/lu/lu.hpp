@@ -16,7 +16,9 @@ void dlaswp(idx n, DMat a, idx k1, idx k2, Array<const idx> ipiv, idx incx = 1);
 
 // B := X with op(A) X = B, from the factors of A.
 Info dgetrs(char trans, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b);
-// Both in one; B is left alone when U is singular.
+// A := inv(A), from its factors.
+Info dgetri(idx n, DMat a, Array<const idx> ipiv, DArray work, idx lwork);
+// Factors A and solves; B is left alone when U is singular.
 Info dgesv(idx n, idx nrhs, DMat a, Array<idx> ipiv, DMat b);
 
 }  // namespace lapack

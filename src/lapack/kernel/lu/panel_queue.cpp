@@ -11,6 +11,7 @@ PanelQueue::PanelQueue(idx blocks, idx factored, idx widest)
 PanelQueue::Answer PanelQueue::next(Task& task) {
   for (idx block = task.first; block <= task.last; ++block) level_(block) = task.to;
   if (task.factor) front_ = task.first;
+  if (task.first <= task.last) ended_.store(ended_ + 1, std::memory_order_relaxed);
   task = {};
 
   const auto take = [&](idx first, idx last, bool factor) {

@@ -5,6 +5,8 @@
 // the cache.
 #pragma once
 
+#include <atomic>
+
 #include "base/scratch.hpp"
 
 namespace lapack {
@@ -24,15 +26,17 @@ class PanelQueue {
 
   // Ends the task and gives the next one. One thread at a time.
   Answer next(Task& task);
+  // How many tasks have ended: before another one has, there is no use in asking again.
+  idx ended() const { return ended_.load(std::memory_order_relaxed); }
 
  private:
   bool idle(idx block) const { return level_(block) >= 0; }
-  bool take(Task task);
 
   const idx blocks_, factored_, widest_;
   const Scratch<idx> memory_;
   const Array<idx> level_;  // how many panels a block has behind it; negative while a thread is at work on it
   idx front_ = 0;           // the last panel that is factored
+  std::atomic<idx> ended_ = 0;
 };
 
 }  // namespace lapack

@@ -1,5 +1,4 @@
-#include "base/letters.hpp"
-#include "blas/blas.hpp"
+#include "lapack/kernel/triangular/storage.hpp"
 #include "lapack/kernel/triangular/triangular.hpp"
 
 namespace lapack {
@@ -13,10 +12,9 @@ Info dtrtrs(char uplo, char trans, char diag, idx n, idx nrhs, CMat a, DMat b) {
                                         {a.ld < max(1, n), 7},
                                         {b.ld < max(1, n), 9}}))
     return bad;
-  if (is(diag, 'N'))
-    for (idx i = 1; i <= n; ++i)
-      if (a(i, i) == 0) return i;
-  blas::dtrsm(Left, as<Uplo>(uplo), as<Op>(trans), as<Diag>(diag), n, nrhs, 1, a, b);
+  const FullTriangle t(as<Uplo>(uplo), as<Diag>(diag), n, a);
+  if (const idx zero = first_zero(t)) return zero;
+  blas::dtrsm(Left, t.uplo, as<Op>(trans), t.diag, n, nrhs, 1, a, b);
   return 0;
 }
 

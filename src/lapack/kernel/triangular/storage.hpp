@@ -8,6 +8,13 @@
 
 namespace lapack {
 
+// The first zero on the diagonal, or 0.
+inline idx first_zero(const Triangle& t) {
+  for (idx j = 1; t.diag == NonUnit && j <= t.n; ++j)
+    if (t.diagonal(j) == 0) return j;
+  return 0;
+}
+
 struct FullTriangle : Triangle {
   CMat a;
 

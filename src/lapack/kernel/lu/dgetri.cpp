@@ -1,0 +1,43 @@
+#include "blas/blas.hpp"
+#include "lapack/kernel/lu/lu.hpp"
+#include "lapack/kernel/triangular/triangular.hpp"
+#include "lapack/kernel/tuning/tuning.hpp"
+
+namespace lapack {
+
+Info dgetri(idx n, DMat a, Array<const idx> ipiv, DArray work, idx lwork) {
+  const idx threads = serv::get_max_threads();
+  idx nb = ilaenv_getri(BlockSize, "DGETRI", ' ', n, threads);
+  work(1) = double(n * nb);
+  const bool query = lwork == -1;
+  if (Info bad = first_wrong("DGETRI", {{n < 0, 1}, {a.ld < max(1, n), 3}, {lwork < max(1, n) && !query, 6}}))
+    return bad;
+  if (query || n == 0) return 0;
+  if (Info singular = dtrtri('U', 'N', n, a)) return singular;
+
+  // inv(A) L = inv(U), solved for blocks of columns from the last one on. With a work area for a single
+  // column they are that wide.
+  const idx least = ilaenv_getri(MinimumBlock, "DGETRI", ' ', n, threads);
+  nb = min(nb, lwork / n);
+  if (nb < least) nb = 1;
+  const idx used = n * min(nb, n);
+  for (idx j = (n - 1) / nb * nb + 1; j >= 1; j -= nb) {
+    const idx jb = min(nb, n - j + 1), right = j + jb;
+    const DMat l{work.p, n};
+    for (idx k = 1; k <= jb; ++k)
+      for (idx i = j + k; i <= n; ++i) {
+        l(i, k) = a(i, j + k - 1);
+        a(i, j + k - 1) = 0;
+      }
+    if (right <= n)
+      blas::dgemm(NoTrans, NoTrans, n, jb, n - right + 1, -1, a.from(1, right), l.from(right, 1), 1,
+                  a.from(1, j));
+    if (jb > 1) blas::dtrsm(Right, Lower, NoTrans, Unit, n, jb, 1, l.from(j, 1), a.from(1, j));
+  }
+  for (idx j = n - 1; j >= 1; --j)
+    if (ipiv(j) != j) blas::xdswap(n, a.down(1, j), a.down(1, ipiv(j)));
+  work(1) = double(used);
+  return 0;
+}
+
+}  // namespace lapack
