@@ -13,6 +13,21 @@ INLINE void interchange(idx n, DVec x, DVec y) {
   }
 }
 
+// The largest |x(i)|, or -1 when all are NaN.
+INLINE double largest_of(idx n, const double* x) {
+  constexpr int W = Set::lanes;
+  V<W> lanes = splat<W>(-1);
+  idx i = 0;
+  for (; i + W <= n; i += W) {
+    const V<W> v = __builtin_elementwise_abs(load<W>(x + i));
+    lanes = v > lanes ? v : lanes;
+  }
+  double largest = -1;
+  for (int l = 0; l < W; ++l) largest = max(largest, lanes[l]);
+  for (; i < n; ++i) largest = max(largest, __builtin_fabs(x[i]));
+  return largest;
+}
+
 lapack::Info dgetc2(idx n, DMat a, Array<idx> ipiv, Array<idx> jpiv) {
   constexpr double precision = lapack::dlamch('P'), small = lapack::dlamch('S') / precision;
   idx replaced = 0;
@@ -26,17 +41,24 @@ lapack::Info dgetc2(idx n, DMat a, Array<idx> ipiv, Array<idx> jpiv) {
     idx row = k, column = k;
     double largest = 0;
     for (idx j = k; j <= n; ++j)
-      for (idx i = k; i <= n; ++i)
-        if (__builtin_fabs(a(i, j)) >= largest) largest = __builtin_fabs(a(i, j)), row = i, column = j;
+      if (const double own = largest_of(n - k + 1, &a(k, j)); own >= largest) {
+        largest = own;
+        column = j;
+        row = n;
+      }
+    while (row > k && __builtin_fabs(a(row, column)) != largest) --row;
     if (k == 1) least = max(small, precision * largest);
     if (row != k) interchange(n, a.right(row, 1), a.right(k, 1));
     if (column != k) interchange(n, a.down(1, column), a.down(1, k));
     ipiv(k) = row;
     jpiv(k) = column;
     keep_off_zero(k);
-    for (idx i = k + 1; i <= n; ++i) a(i, k) /= a(k, k);
-    for (idx j = k + 1; j <= n; ++j)
-      for (idx i = k + 1; i <= n; ++i) a(i, j) = madd(a(i, k), -a(k, j), a(i, j));
+    const double pivot = a(k, k);
+    for (idx i = k + 1; i <= n; ++i) a(i, k) /= pivot;
+    for (idx j = k + 1; j <= n; ++j) {
+      const double u = -a(k, j);
+      for (idx i = k + 1; i <= n; ++i) a(i, j) = madd(a(i, k), u, a(i, j));
+    }
   }
   if (n > 0) {
     keep_off_zero(n);

@@ -18,6 +18,7 @@ inline void add_magnitudes(Op op, idx j, const Column& column, CArray x, DArray 
     for (idx i = 1; i <= column.n; ++i) w(column.row + i - 1) += std::abs(a(i)) * xj;
   } else {
     double sum = 0;
+#pragma omp simd reduction(+ : sum)
     for (idx i = 1; i <= column.n; ++i) sum += std::abs(a(i)) * std::abs(x(column.row + i - 1));
     w(j) += sum;
   }
