@@ -159,4 +159,24 @@ TEST(Symmetric, BitsDoNotDependOnTheAddress) {
   }
 }
 
+// 2^53 swallows every 1 that is added to it alone; what it gains tells which terms were summed before.
+TEST(Symmetric, SumsKeepTheirOrder) {
+  const struct {
+    const char* set;
+    double order4, tile;
+  } gains[] = {{"brak", 4, 6}, {"brak3", 4, 6}, {"avx", 8, 10}, {"avx2", 8, 0}, {"avx512_orq", 12, 0}};
+  const double big = 9007199254740992;
+  std::vector<double> a(8 * 12, 1), c(64);
+  a[0] = big;
+  for (const KernelSet& set : kernel_sets())
+    for (const auto& gain : gains) {
+      if (std::string(set.name) != gain.set) continue;
+      set.level3.dsyrk_4k(Upper, NoTrans, 4, 12, 1, {a.data(), 8}, 0, {c.data(), 8});
+      EXPECT_EQ(c[8] - big, gain.order4) << set.name;
+      if (gain.tile == 0) continue;  // free to choose
+      set.level3.dsyrk_pst(Upper, NoTrans, 8, 12, 1, {a.data(), 8}, 0, {c.data(), 8});
+      EXPECT_EQ(c[56] - big, gain.tile) << set.name;
+    }
+}
+
 }  // namespace
