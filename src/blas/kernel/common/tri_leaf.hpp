@@ -1,14 +1,9 @@
 // One triangle against many right-hand sides: the innermost step of every triangular solve and product.
 //
-// The triangle and the right-hand sides are numbered by position, in the order of work: position s of a
-// solve needs the solved positions before it, position s of a product the unchanged ones after it. So both
-// walk upwards, whatever the side, the triangle and the transposition.
-//
-// A strip of right-hand sides is copied into a panel, position after position, and worked on there. The
-// sums do not depend on where a right-hand side stands in its strip.
+// The triangle and the right-hand sides are numbered by position, so that each position needs those before
+// it: solved ones in a solve, old ones in a product. The kernels keep them in a panel beside B. So they know
+// neither side nor triangle nor transposition, and a right-hand side gives the same bits wherever it stands.
 #pragma once
-
-#include <utility>
 
 #include "blas/kernel/common/gemm_tile.hpp"
 #include "tri_facts.hpp"
@@ -19,7 +14,7 @@ enum class Job { solve, multiply };
 
 namespace tri {
 
-constexpr int W = Set::lanes, U = TriFacts::unknowns, width = TriFacts::vectors * W;
+constexpr int W = Set::lanes, width = TriFacts::vectors * W;
 
 // Elements by position, at signed distances from the first.
 template <class T>
@@ -32,135 +27,141 @@ struct Positions {
 using Triangle = Positions<const double>;  // (position, position)
 using Sides = Positions<double>;           // (position, right-hand side)
 
-// --- the triangle as the kernels read it: blocks of U positions, each term for all of them at once ---
+// --- the triangle as the kernels read it: W positions a block, each term for all of them ---
 
 constexpr idx packed_size(idx order) {
-  const idx all = round_up(order, U);
+  const idx all = round_up(order, W);
   return round_up(all * (all + 1) / 2, 8);  // the panel behind it begins with a cache line
 }
 
-// A solve adds the negative of its terms and multiplies by the reciprocal of the diagonal, or divides.
+// Each block holds its diagonal triangle by columns, and one term for each position before the block. A solve
+// goes towards the diagonal, adds the negative of its terms and multiplies by the reciprocal of the diagonal,
+// or divides. A product goes away from the diagonal.
 template <Job job>
 void pack(idx order, Triangle a, bool unit, bool divide, double alpha, double* to) {
   const double scale = job == Job::solve ? -1 : alpha;
-  for (idx s = 0; s < order; s += U) {
-    const idx here = min(order - s, U);
-    const auto terms = [&](idx from, idx end) {
-      for (idx t = from; t < end; ++t, to += U)
-        for (int u = 0; u < U; ++u) to[u] = u < here ? scale * a(s + u, t) : 0;
+  for (idx s = 0; s < order; s += W) {
+    const idx here = min(order - s, W);
+    const auto term = [&](idx t, int from = 0) {
+      for (int u = from; u < W; ++u) *to++ = u < here ? scale * a(s + u, t) : 0;
     };
-    if constexpr (job == Job::solve) terms(0, s);
-    for (int v = 0; v < U; ++v) {
+    const auto column = [&](int v) {
       const double own = unit || v >= here ? 1 : a(s + v, s + v);
       *to++ = job == Job::multiply ? alpha * own : divide ? own : 1 / own;
-      for (int u = job == Job::solve ? v + 1 : 0; u < (job == Job::solve ? U : v); ++u)
-        *to++ = max(u, v) < here ? scale * a(s + u, s + v) : 0;
+      term(s + v, v + 1);
+    };
+    if constexpr (job == Job::solve) {
+      for (idx t = 0; t < s; ++t) term(t);
+      for (int v = 0; v < W; ++v) column(v);
+    } else {
+      for (int v = W; v-- > 0;) column(v);
+      for (idx t = s; t-- > 0;) term(t);
     }
-    if constexpr (job == Job::multiply) terms(s + U, order);
   }
 }
 
-// --- kernels over a panel of H right-hand sides a position ---
+// --- strips of H right-hand sides, W positions a block ---
+
+template <int H>
+struct Strip {
+  using Block = Tile<H, W>;
+  Sides b;
+  idx order, count;  // positions and right-hand sides there
+
+  INLINE void load(idx s, Block& x) const { move<true>(s, x); }
+  INLINE void store(idx s, Block& x) const { move<false>(s, x); }
+
+ private:
+  // The block from position s, out of B into registers or back.
+  template <bool in>
+  INLINE void move(idx s, Block& x) const {
+    const auto copy = [](V<W>& v, double* p) { in ? void(v = ::load<W>(p)) : ::store<W>(p, v); };
+    if (count < H || s + W > order) {
+      alignas(64) double part[W * H]{};
+      const auto each = [&](auto f) {
+        for (int u = 0; u < min(order - s, W); ++u)
+          for (int r = 0; r < min(count, H); ++r) f(part[u * H + r], b(s + u, r));
+      };
+      if (in) each([](double& inside, double& outside) { inside = outside; });
+      for (int u = 0; u < W; ++u)
+        for (int r = 0; r < H / W; ++r) copy(x.sum[u][r], part + u * H + r * W);
+      if (!in) each([](double& inside, double& outside) { outside = inside; });
+    } else if (b.column == 1) {
+      for (int u = 0; u < W; ++u)
+        for (int r = 0; r < H / W; ++r) copy(x.sum[u][r], &b(s + u, r * W));
+    } else {
+      double* const first = &b(b.row < 0 ? s + W - 1 : s, 0);  // positions may run against the memory
+      for (int r = 0; r < H / W; ++r) {
+        V<W> v[W];
+        const auto turn = [&] {
+          if (b.row < 0)
+            for (int i = 0; i < W / 2; ++i) {
+              const V<W> other = v[i];
+              v[i] = v[W - 1 - i], v[W - 1 - i] = other;
+            }
+        };
+        const auto columns = [&] {
+          for (int i = 0; i < W; ++i) copy(v[i], first + (r * W + i) * b.column);
+        };
+        if (in) columns(), transpose<W>(v), turn();
+        for (int u = 0; u < W; ++u) in ? x.sum[u][r] = v[u] : v[u] = x.sum[u][r];
+        if (!in) turn(), transpose<W>(v), columns();
+      }
+    }
+  }
+};
+
+// --- kernels ---
 
 template <int H, bool divide>
-void solve(idx order, const double* t, double* panel, idx step) {
-  using Sums = Tile<H, U>;
-  for (idx s = 0; s < order; s += U) {
-    double* const here = panel + s * step;
-    const auto old = [&](int u, int r) { return load<W>(here + u * step + r * W); };
-    Sums x;
-    for (int u = 0; u < U; ++u)
-      for (int r = 0; r < Sums::vectors; ++r) x.sum[u][r] = TriFacts::sums_apart ? V<W>{} : old(u, r);
-    multiply(x, s, panel, step, t, U, 1);
-    t += s * U;
+void solve(const Strip<H>& strip, const double* t, double* panel) {
+  using Sums = Tile<H, W>;
+  for (idx s = 0; s < strip.order; s += W) {
+    Sums x, b;
+    strip.load(s, TriFacts::sums_apart ? b : x);
+    if constexpr (TriFacts::sums_apart) x = {};
+    multiply(x, s, panel, H, t, W, 1);
+    t += s * W;
+    double* const here = panel + s * H;
 #pragma clang loop unroll(full)
-    for (int v = 0; v < U; ++v) {
+    for (int v = 0; v < W; ++v) {
       const V<W> own = splat<W>(*t++);
       for (int r = 0; r < Sums::vectors; ++r) {
-        const V<W> rest = TriFacts::sums_apart ? old(v, r) + x.sum[v][r] : x.sum[v][r];
+        const V<W> rest = TriFacts::sums_apart ? b.sum[v][r] + x.sum[v][r] : x.sum[v][r];
         x.sum[v][r] = divide ? rest / own : rest * own;
-        store<W>(here + v * step + r * W, x.sum[v][r]);
+        store<W>(here + v * H + r * W, x.sum[v][r]);
       }
-      for (int u = v + 1; u < U; ++u, ++t)
+      for (int u = v + 1; u < W; ++u, ++t)
         for (int r = 0; r < Sums::vectors; ++r) x.sum[u][r] = madd(splat<W>(*t), x.sum[v][r], x.sum[u][r]);
     }
+    strip.store(s, x);
   }
 }
 
-// Each sum begins with the diagonal and goes away from it.
 template <int H, bool fused>
-void product(idx order, const double* t, double* panel, idx step) {
-  using Sums = Tile<H, U>;
-  for (idx s = 0; s < order; s += U) {
-    double* const here = panel + s * step;
+void product(const Strip<H>& strip, const double* t, double* panel) {
+  using Sums = Tile<H, W>;
+  for (idx s = 0; s < strip.order; s += W) {
+    double* const here = panel + s * H;
     Sums x;
+    strip.load(s, x);
+    for (int u = 0; u < W; ++u)
+      for (int r = 0; r < Sums::vectors; ++r) store<W>(here + u * H + r * W, x.sum[u][r]);
 #pragma clang loop unroll(full)
-    for (int v = 0; v < U; ++v) {
-      V<W> y[Sums::vectors];
+    for (int v = W - 1; v >= 0; --v) {
+      V<W> old[Sums::vectors];
       for (int r = 0; r < Sums::vectors; ++r) {
-        y[r] = load<W>(here + v * step + r * W);
-        x.sum[v][r] = splat<W>(*t) * y[r];
+        old[r] = load<W>(here + v * H + r * W);
+        x.sum[v][r] = splat<W>(*t) * old[r];
       }
       ++t;
-      for (int u = 0; u < v; ++u, ++t)
-        for (int r = 0; r < Sums::vectors; ++r) x.sum[u][r] = madd<fused>(splat<W>(*t), y[r], x.sum[u][r]);
+      for (int u = v + 1; u < W; ++u, ++t)
+        for (int r = 0; r < Sums::vectors; ++r) x.sum[u][r] = madd<fused>(splat<W>(*t), old[r], x.sum[u][r]);
     }
-    const idx rest = max(order - s - U, 0);
-    multiply<fused>(x, rest, here + U * step, step, t, U, 1);
-    t += rest * U;
-    for (int u = 0; u < U; ++u)
-      for (int r = 0; r < Sums::vectors; ++r) store<W>(here + u * step + r * W, x.sum[u][r]);
+    multiply<fused>(x, s, here - H, -H, t, W, 1);
+    t += s * W;
+    strip.store(s, x);
   }
-}
-
-// --- strips of right-hand sides, in and out of the panel ---
-
-template <int S, std::size_t... L>
-INLINE void exchange(V<W>& a, V<W>& b, std::index_sequence<L...>) {
-  const V<W> low = __builtin_shufflevector(a, b, (L & S ? W + L - S : L)...);
-  b = __builtin_shufflevector(a, b, (L & S ? W + L : L + S)...);
-  a = low;
-}
-template <int S = 1>
-INLINE void transpose(V<W> (&v)[W]) {
-  if constexpr (S < W) {
-    for (int i = 0; i < W; ++i)
-      if (!(i & S)) exchange<S>(v[i], v[i + S], std::make_index_sequence<W>{});
-    transpose<2 * S>(v);
-  }
-}
-
-template <int H, bool in>
-void move(idx order, idx count, Sides b, double* panel) {
-  const auto line = [=](idx s, int r) { return panel + s * H + r; };
-  if (count == H && b.column == 1) {
-    for (idx s = 0; s < order; ++s)
-      for (int r = 0; r < H; r += W) {
-        double* const outside = &b(s, r);
-        store<W>(in ? line(s, r) : outside, load<W>(in ? outside : line(s, r)));
-      }
-  } else if (count == H && order >= W) {
-    for (idx next = 0; next < order; next += W)
-      for (int r = 0; r < H; r += W) {
-        const idx s = min(next, order - W);  // the last block overlaps the one before
-        // Positions may run against the memory: value i of a column is then position W - 1 - i.
-        double* const outside = &b(b.row > 0 ? s : s + W - 1, r);
-        const auto inside = [&](int i) { return line(s + (b.row > 0 ? i : W - 1 - i), r); };
-        V<W> v[W];
-        for (int i = 0; i < W; ++i) v[i] = load<W>(in ? outside + i * b.column : inside(i));
-        transpose(v);
-        for (int i = 0; i < W; ++i) store<W>(in ? inside(i) : outside + i * b.column, v[i]);
-      }
-  } else {
-    for (idx s = 0; s < order; ++s)
-      for (int r = 0; r < H; ++r)
-        if (in) *line(s, r) = r < count ? b(s, r) : 0;
-        else if (r < count) b(s, r) = *line(s, r);
-  }
-  // Terms of the positions that fill the last block add nothing: x + 0 (-0.0) is x, also for x = -0.0.
-  if (in)
-    for (idx s = order; s < round_up(order, U); ++s)
-      for (int r = 0; r < H; ++r) *line(s, r) = -0.0;
 }
 
 // op(A)^-1 B or op(A) B on one triangle. The triangle from the left is multiplied without fusing.
@@ -176,21 +177,15 @@ struct Leaf {
       for (idx s = 0; s < order; ++s) divide |= __builtin_fabs(a(s, s)) < 0x1p-1022 && a(s, s) != 0;
     pack<job>(order, a, unit, divide, alpha, packed);
     for (; count >= width; count -= width, b.p += width * b.column)
-      strip<job, width>(order, width, b, divide);
-    for (; count > 0; count -= W, b.p += W * b.column) strip<job, W>(order, min(count, W), b, divide);
+      run<job, width>({b, order, width}, divide);
+    for (; count > 0; count -= W, b.p += W * b.column) run<job, W>({b, order, min(count, W)}, divide);
   }
 
  private:
   template <Job job, int H>
-  void strip(idx order, idx count, Sides b, bool divide) const {
-    // A few columns of B are a panel already.
-    const bool in_place = !left && count == H && order <= 32 && order % U == 0;
-    double* const x = in_place ? b.p : panel;
-    const idx step = in_place ? b.row : H;
-    if (!in_place) move<H, true>(order, count, b, panel);
-    if constexpr (job == Job::solve) (divide ? solve<H, true> : solve<H, false>)(order, packed, x, step);
-    else (left ? product<H, false> : product<H, Set::fused>)(order, packed, x, step);
-    if (!in_place) move<H, false>(order, count, b, panel);
+  void run(const Strip<H>& strip, bool divide) const {
+    if constexpr (job == Job::solve) (divide ? solve<H, true> : solve<H, false>)(strip, packed, panel);
+    else (left ? product<H, false> : product<H, Set::fused>)(strip, packed, panel);
   }
 };
 

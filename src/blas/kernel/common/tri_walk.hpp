@@ -19,7 +19,7 @@ struct Walk {
   CMat a;
   DMat b;
   idx others;    // right-hand sides: columns of B at the left of it, rows at the right
-  bool forward;  // from the first index of the triangle to the last
+  bool rising;   // positions rise with the indices of the triangle
   double alpha;  // factor of the products beside the diagonal
   const Cuts& cuts;
   Leaf leaf;
@@ -28,6 +28,8 @@ struct Walk {
   void run(idx first, idx order, int level = 0) const {
     const idx last = cuts.block[Cuts::levels - 1];
     if (order <= last) return solve_or_multiply(first, order);
+    // Solved blocks serve those that follow; a product has to serve the others before it changes a block.
+    const bool forward = rising == (job == Job::solve);
     const idx size = cuts.block[level];
     for (idx n, done = 0; done < order; done += n) {
       n = min(size, order - done);
@@ -52,7 +54,7 @@ struct Walk {
 
   void solve_or_multiply(idx first, idx order) const {
     const bool left = side == Left, transposed = left == (op == Trans);
-    const idx start = forward ? first : first + order - 1, step = forward ? 1 : -1;
+    const idx start = rising ? first : first + order - 1, step = rising ? 1 : -1;
     leaf.run<job>(order, others,
                   {&a(start, start), transposed ? step * a.ld : step, transposed ? step : step * a.ld},
                   {left ? &b(start, 1) : &b(1, start), left ? step : step * b.ld, left ? b.ld : 1});
@@ -75,7 +77,7 @@ void triangular(Side side, Uplo uplo, Op op, Diag diag, idx m, idx n, double alp
   constexpr idx small = 32;
   alignas(64) double frame[packed_size(small) + small * width];
   const idx largest = min(order, last);
-  const Scratch<double> work(largest <= small ? 0 : packed_size(largest) + round_up(largest, U) * width);
+  const Scratch<double> work(largest <= small ? 0 : packed_size(largest) + round_up(largest, W) * width);
   if (largest > small && !work) {
     serv::check_ptr(nullptr, job == Job::solve ? "xtrsm" : "xtrmm");
     last = small;
@@ -83,19 +85,11 @@ void triangular(Side side, Uplo uplo, Op op, Diag diag, idx m, idx n, double alp
   double* const packed = work ? work.get() : frame;
   const double factor = scales_a ? alpha : 1;
   const Leaf leaf{packed, packed + packed_size(min(order, last)), diag == Unit, left, factor};
-  const bool forward = (left == lower) == (job == Job::solve);
-  for (idx done = 0, strip; done < others; done += strip) {
-    strip = min(cuts.others, others - done);
-    Walk<job>{side,
-              op,
-              a,
-              left ? b.from(1, 1 + done) : b.from(1 + done, 1),
-              strip,
-              forward,
-              job == Job::solve ? -1 : factor,
-              cuts,
-              leaf}
-        .run(1, order);
+  Walk<job> walk{side, op, a, b, others, left == lower, job == Job::solve ? -1 : factor, cuts, leaf};
+  for (idx rest = others; rest > 0; rest -= walk.others) {
+    walk.others = min(cuts.others, rest);
+    walk.run(1, order);
+    walk.b = left ? walk.b.from(1, 1 + walk.others) : walk.b.from(1 + walk.others, 1);
   }
 }
 

@@ -6,9 +6,9 @@
 namespace {
 
 struct TriFacts : OldCuts {
-  static constexpr int unknowns = 2, vectors = 4;  // the block of sums in registers
-  static constexpr bool sums_apart = false;        // the terms are summed before the right-hand side joins
-  static constexpr bool divides_left = true;       // a solve from the left has no reciprocals
+  static constexpr int vectors = 4;           // of right-hand sides, solved together in registers
+  static constexpr bool sums_apart = false;   // the terms are summed before the right-hand side joins
+  static constexpr bool divides_left = true;  // a solve from the left has no reciprocals
 
   static constexpr Cuts solve(const TriShape& s) {
     return s.left ? Cuts{1024, {64, 64, s.transposed ? 32 : 16}} : OldCuts::solve(s);
