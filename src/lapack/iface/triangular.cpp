@@ -1,7 +1,11 @@
 #include "lapack/kernel/triangular/triangular.hpp"
 #include "lapack/iface/border.hpp"
+#include "lapack/kernel/triangular/scaled.hpp"
 
 LAPACK(dtrtrs, DTRTRS, 10, Errors)
 LAPACK(dtrtri, DTRTRI, 6, Errors)
 LAPACK(dtrti2, DTRTI2, 6, Errors)
 LAPACK(dtptri, DTPTRI, 5, Errors)
+LAPACK(dlatrs, DLATRS, 11, Errors)
+LAPACK(dlatps, DLATPS, 10, Errors)
+LAPACK(dlatbs, DLATBS, 12, Errors)

@@ -2,7 +2,6 @@
 #include "lapack/kernel/condition/condition.hpp"
 #include "lapack/kernel/condition/refinement.hpp"
 #include "lapack/kernel/lu/equilibration.hpp"
-#include "lapack/kernel/lu/expert.hpp"
 #include "lapack/kernel/lu/lu.hpp"
 #include "lapack/kernel/norms/norms.hpp"
 

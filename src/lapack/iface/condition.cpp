@@ -1,18 +1,11 @@
-#include "lapack/iface/border.hpp"
 #include "lapack/kernel/condition/condition.hpp"
+#include "lapack/iface/border.hpp"
 #include "lapack/kernel/condition/estimate.hpp"
 #include "lapack/kernel/condition/refinement.hpp"
-#include "lapack/kernel/lu/complete.hpp"
-#include "lapack/kernel/lu/equilibration.hpp"
-#include "lapack/kernel/lu/expert.hpp"
-#include "lapack/kernel/triangular/scaled.hpp"
 
-LAPACK(dlatrs, DLATRS, 11, Errors)
-LAPACK(dlatps, DLATPS, 10, Errors)
-LAPACK(dlatbs, DLATBS, 12, Errors)
-LAPACK(drscl, DRSCL, 4, Errors)
 LAPACK(dlacn2, DLACN2, 7, Errors, INOUT(4, a[1]), INOUT(6, 1), INOUT(7, 3))
 LAPACK(dlacon, DLACON, 6, Errors, INOUT(4, a[1]), INOUT(6, 1))
+LAPACK(drscl, DRSCL, 4, Errors)
 LAPACK(dgecon, DGECON, 9, Errors, WORK(8, a[2]))
 LAPACK(dtrcon, DTRCON, 10, Errors, WORK(9, a[4]))
 LAPACK(dtpcon, DTPCON, 9, Errors, WORK(8, a[4]))
@@ -21,9 +14,3 @@ LAPACK(dgerfs, DGERFS, 17, Errors, IN(8, a[2]), WORK(16, a[2]))
 LAPACK(dtrrfs, DTRRFS, 16, Errors, WORK(15, a[4]))
 LAPACK(dtprfs, DTPRFS, 15, Errors, WORK(14, a[4]))
 LAPACK(dtbrfs, DTBRFS, 17, Errors, WORK(16, a[4]))
-LAPACK(dgeequ, DGEEQU, 10, Errors)
-LAPACK(dgeequb, DGEEQUB, 10, Errors)
-LAPACK(dlaqge, DLAQGE, 10, Errors)
-LAPACK(dgesvx, DGESVX, 22, Errors, PIVOTS(9, a[3]), WORK(21, a[3]))
-LAPACK(dgetc2, DGETC2, 6, None, OUT(4, a[1]), OUT(5, a[1]))
-LAPACK(dgesc2, DGESC2, 7, Errors, IN(5, a[1]), IN(6, a[1]))
