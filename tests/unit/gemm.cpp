@@ -119,9 +119,15 @@ TEST_P(Gemm, TakesPackedOperands) {
       std::vector<double> packed_b(round_up(n, desc.nr) * depth, nan);
       if (version == 8 || version == 16 || version == 64) {
         const idx cut = 2 * desc.mr;
-        desc.pack_a[ta == Trans](cut, k, a.view(), packed_a.data(), a_panel, alpha);
-        desc.pack_a[ta == Trans](m - cut, k, block(ta, a.view(), cut, 0), packed_a.data() + cut * depth,
-                                 a_panel, alpha);
+        const auto pack = [&](idx i, idx rows, idx l, idx steps) {
+          desc.pack_a[ta == Trans](rows, steps, block(ta, a.view(), i, l),
+                                   packed_a.data() + i * depth + l * desc.mr, a_panel, alpha);
+        };
+        // Where the depth has a unit, it can be cut as well.
+        const idx half = desc.kr > 1 ? 10 * desc.kr : k;
+        pack(0, cut, 0, k);
+        pack(cut, m - cut, 0, half);
+        pack(cut, m - cut, half, k - half);
         given_a = {packed_a.data(), a_panel};
       }
       if (version == 32 || version == 64) {

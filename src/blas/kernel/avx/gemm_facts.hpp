@@ -1,10 +1,9 @@
 // The matrix product.
 #pragma once
 
-#include "blas/kernel/common/gemm_blocked.hpp"
+#include "blas/kernel/common/gemm_lent.hpp"
 #include "blas/kernel/common/gemm_nocopy.hpp"
 #include "blas/kernel/common/gemm_unblocked.hpp"
-#include "blas/kernel/common/gemm_variants.hpp"
 
 namespace {
 
@@ -26,7 +25,7 @@ struct GemmFacts {
   static Blocks blocks(idx, idx, idx k) { return {192, 4096, block_depth(k, 256)}; }
 };
 
-using Blocked = BlockedProduct<GemmFacts>;
-struct Product : Blocked, OwnProduct<Blocked> {};
+using Lent = LentProduct<GemmFacts>;
+struct Product : Lent, OwnProduct<Lent> {};
 
 }  // namespace

@@ -1,9 +1,8 @@
 // The matrix product.
 #pragma once
 
-#include "blas/kernel/common/gemm_blocked.hpp"
+#include "blas/kernel/common/gemm_lent.hpp"
 #include "blas/kernel/common/gemm_nocopy.hpp"
-#include "blas/kernel/common/gemm_variants.hpp"
 
 namespace {
 
@@ -36,7 +35,7 @@ struct GemmFacts {
   }
 };
 
-using Blocked = BlockedProduct<GemmFacts>;
-struct Product : Blocked, OwnProduct<Blocked> {};
+using Lent = LentProduct<GemmFacts>;
+struct Product : Lent, OwnProduct<Lent> {};
 
 }  // namespace

@@ -1,9 +1,8 @@
 // The matrix product.
 #pragma once
 
-#include "blas/kernel/common/gemm_blocked.hpp"
+#include "blas/kernel/common/gemm_lent.hpp"
 #include "blas/kernel/common/gemm_small.hpp"
-#include "blas/kernel/common/gemm_variants.hpp"
 
 namespace {
 
@@ -17,7 +16,7 @@ struct GemmFacts {
   static Blocks blocks(idx, idx, idx) { return {144, 4096, 336}; }
 };
 
-using Blocked = BlockedProduct<GemmFacts>;
-struct Product : Blocked, OwnProduct<Blocked> {};
+using Lent = LentProduct<GemmFacts>;
+struct Product : Lent, OwnProduct<Lent> {};
 
 }  // namespace

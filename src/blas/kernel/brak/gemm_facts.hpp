@@ -1,21 +1,20 @@
 // The matrix product.
 #pragma once
 
-#include "blas/kernel/common/gemm_blocked.hpp"
 #include "blas/kernel/common/gemm_in_turn.hpp"
-#include "blas/kernel/common/gemm_variants.hpp"
+#include "blas/kernel/common/gemm_lent.hpp"
 
 namespace {
 
 struct GemmFacts {
   static constexpr idx mr = 4, nr = 4, kr = 4;
-  using Rows = Panels<Panel{4}, Panel{4, 3}, Panel{2}, Panel{1}>;
+  using Rows = Panels<Panel{4}, Panel{4, 3}, Panel{4, 2, 2}, Panel{4, 1, 1}>;
   using Columns = Panels<Panel{4}, Panel{2}, Panel{1}>;
   // The last one to three rows have their steps in the lanes.
   static constexpr Chains chains(Panel p, Panel q) {
     if (p.least == 4) return {};
     if (q.width == 4) return {2, 2};
-    return {p.width == 1 ? 8 : 2, 8};
+    return {p.used == 1 ? 8 : 2, 8};
   }
   static constexpr int versions = 2 | 4 | 8 | 16 | 32 | 64 | 256;
   static bool small(const blas::GemmCall& g) {
@@ -27,7 +26,7 @@ struct GemmFacts {
   static Blocks blocks(idx, idx, idx k) { return {192, 4096, block_depth(k, 256, kr)}; }
 };
 
-using Blocked = BlockedProduct<GemmFacts>;
-struct Product : Blocked, OwnProduct<Blocked> {};
+using Lent = LentProduct<GemmFacts>;
+struct Product : Lent, OwnProduct<Lent> {};
 
 }  // namespace
