@@ -1,5 +1,4 @@
-// How the matrix products add whose tiles take only a part of them: the sets without a descriptor and the
-// variants for two processor classes.
+// How the matrix products of all sets and variants add, and what they do without memory.
 #include <gtest/gtest.h>
 
 #include <array>
@@ -52,6 +51,7 @@ struct Tiled {
   std::vector<std::pair<idx, idx>> blocks;  // of the depth, in their order: from where, how many steps
   idx rows, columns;                        // the tiles take whole multiples of these
   bool chained;                             // the steps are fused and go on from C
+  bool fused = false;                       // the steps are fused
 };
 
 // One element: every block has a sum of its own, which C takes at the end.
@@ -61,7 +61,7 @@ double element(const Tiled& q, double alpha, const Terms& terms, double c) {
     for (idx l = from; l < from + steps; ++l) {
       const double a = alpha * terms[l].a;
       if (q.chained) c = std::fma(a, terms[l].x, c);
-      else sum += a * terms[l].x;
+      else sum = q.fused ? std::fma(a, terms[l].x, sum) : sum + a * terms[l].x;
     }
     c += sum;
   }
@@ -78,6 +78,11 @@ TEST(GemmOrders, TilesCutTheDepthWhereTheSetSays) {
       {"tolv", own, 113, {{112, 1}, {0, 56}, {56, 56}}, 1, 1, false},
       {"tolv", own, 224, {{112, 112}, {0, 112}}, 1, 1, false},
       {"tolv", own, 300, {{224, 76}, {0, 112}, {112, 112}}, 1, 1, false},
+      {"brak", own, 300, {{0, 152}, {152, 148}}, 4, 4, false},
+      {"brak3", own, 600, {{0, 256}, {256, 256}, {512, 88}}, 2, 8, false},
+      {"avx", own, 300, {{0, 150}, {150, 150}}, 8, 4, false},
+      {"avx2", own, 400, {{0, 192}, {192, 192}, {384, 16}}, 12, 4, false, true},
+      {"avx512_orq", own, 400, {{0, 336}, {336, 64}}, 1, 1, false, true},
       {"def", brc, 255, {{0, 255}}, 1, 1, false},
       {"cnr_def", brc, 257, {{0, 128}, {128, 128}, {256, 1}}, 1, 1, false},
       {"def", &blas::Gemm::xdgemm0_brc, 300, {{0, 152}, {152, 148}}, 4, 1, false},
@@ -152,8 +157,14 @@ constexpr Xdgemm blas::Gemm::* products[]{&blas::Gemm::xdgemm, &blas::Gemm::xdge
                                           &blas::Gemm::xdgemm_hi_thr_bdz, &blas::Gemm::xdgemm0_brc,
                                           &blas::Gemm::xdgemm1_1_brc};
 
-TEST(GemmOrders, TheReproducibleSetForgetsAddresses) {
-  for (auto product : products)
+// Of the sets that can serve a reproducibility mode; cnr_def has variants, too.
+TEST(GemmOrders, ReproducibleProductsForgetAddresses) {
+  std::vector<std::pair<const blas::Gemm*, Xdgemm blas::Gemm::*>> reproducible;
+  for (auto product : products) reproducible.push_back({&blas::cnr_def::gemm, product});
+  for (const KernelSet& set : kernel_sets())
+    if (std::string("def cnr_def tolv brak").find(set.name) == std::string::npos)
+      reproducible.push_back({&set.gemm, products[0]});
+  for (auto [gemm, product] : reproducible)
     for (auto [m, n, k] : {std::array<idx, 3>{1, 9, 33}, {9, 1, 33}, {2, 3, 150}, {31, 19, 150}})
       for (auto [ta, tb] : letters) {
         const auto values = fractions(200 * 31);
@@ -165,7 +176,7 @@ TEST(GemmOrders, TheReproducibleSetForgetsAddresses) {
             return x;
           };
           Matrix a = filled(ta, m, k), b = filled(tb, k, n), c = filled(NoTrans, m, n);
-          (blas::cnr_def::gemm.*product)(ta, tb, m, n, k, 0.7, a.view(), b.view(), 0.3, c.view());
+          (gemm->*product)(ta, tb, m, n, k, 0.7, a.view(), b.view(), 0.3, c.view());
           std::vector<double> result;
           for (idx j = 1; j <= n; ++j)
             for (idx i = 1; i <= m; ++i) result.push_back(c(i, j));
@@ -186,7 +197,8 @@ TEST(GemmOrders, RefusedMemoryIsReportedOnceAndTheProductComplete) {
     for (auto product : products) {
       // The other sets answer with their own product for all but xdgemm_bdz.
       const bool bdz = product == &blas::Gemm::xdgemm_bdz || product == &blas::Gemm::xdgemm_hi_thr_bdz;
-      if (!bdz && std::string("def cnr_def tolv").find(set.name) == std::string::npos) continue;
+      const bool lent = !bdz && set.gemm.dgemm_api_support();
+      if (lent && product != &blas::Gemm::xdgemm) continue;
       for (const bool refused : {false, true})
         for (auto [m, n, k] : {std::array<idx, 3>{31, 18, 5}, {13, 7, 260}, {513, 9, 130}, {12, 5003, 6}})
           for (auto [ta, tb] : letters) {
@@ -204,7 +216,10 @@ TEST(GemmOrders, RefusedMemoryIsReportedOnceAndTheProductComplete) {
               for (idx i = 1; i <= m; ++i) wrong += c(i, j) != expected(i, j);
             ASSERT_EQ(wrong, 0) << set.name << ' ' << m << " x " << n << " x " << k << ' ' << char(ta)
                                 << char(tb);
-            ASSERT_EQ(reports, refused ? "xdgemm1089" : "") << set.name;
+            // These need none for thin products.
+            if (lent && refused && m < 513) ASSERT_TRUE(reports.empty() || reports == "xgemm1089") << reports;
+            else if (lent) ASSERT_EQ(reports, refused ? "xgemm1089" : "") << set.name;
+            else ASSERT_EQ(reports, refused ? "xdgemm1089" : "") << set.name;
           }
     }
   serv::set_xerbla(handler);
