@@ -10,10 +10,11 @@ namespace {
 // Eight sums a column take all rows in turn, and its start comes last.
 struct EightSums : Order<8, 1, 8> {
   template <class Update, int Sign, int K, class Y, class X>
-  INLINE static void pass(idx rows, const Run<const double> (&a)[K], const double (&t)[K], Run<Y> y,
-                          Run<X> x, double (&s)[K]) {
+  INLINE static void pass(idx rows, const Run<const double> (&a)[K], const double (&t)[K], Run<Y> y, Run<X> x,
+                          double (&s)[K], idx next) {
     V<8> sum[K]{};
     const auto step = [&](idx i, __mmask8 mask) {
+      fetch_ahead(i, rows, a, next);
       const auto some = [&](const double* p) { return V<8>(_mm512_maskz_loadu_pd(mask, p)); };
       const V<8> xi = some(&x(i));
       V<8> column[K], factor[K];

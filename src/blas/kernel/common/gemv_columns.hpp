@@ -6,10 +6,10 @@
 namespace {
 
 // For fetch_ahead: from the end of a column to its successor in the next group of K. 0 when the matrix fits
-// into a second-level cache of 1 MB.
+// into a second-level cache of 1 MB. A few long columns are taken for a part of a larger triangle.
 template <int K>
 INLINE idx next_column(idx m, idx n, idx ld) {
-  return m * n > 1 << 17 ? K * ld - m : 0;
+  return m * max(n, m / 2) > 1 << 17 ? K * ld - m : 0;
 }
 
 template <int K>

@@ -13,6 +13,7 @@ struct Alignment {
   idx least = 0;
 
   INLINE idx lead(const double* p, idx terms) const { return terms < least ? 0 : lead_to(p, bytes); }
+  INLINE Alignment always() const { return {bytes}; }
 };
 // With a reproducibility mode set no result may follow an address.
 INLINE Alignment in_force(Alignment at) { return at.bytes != 0 && !reproducible() ? at : Alignment{}; }
@@ -43,18 +44,40 @@ struct Split {
     else return Rows::add(y, a, t);
   }
 };
-// add_columns() that heeds such blocks; the first `lead` rows go singly.
-template <class Update, int K, class A, class Y>
-INLINE void add_in_blocks(idx rows, const A (&a)[K], const double (&t)[K], Y y, idx lead) {
+// f(Width<w>{}, i) for all rows, by such blocks where Update has them; the first `lead` rows go singly then.
+template <class Update, class F>
+INLINE void each_row(idx rows, idx lead, F f) {
   if constexpr (requires { Update::block; }) {
     idx i = 1;
     const idx whole = rows < lead + Update::block ? 0 : lead + round_down(rows - lead, Update::block);
-    for (; whole > 0 && i <= lead; ++i) update_rows<Update, 1>(i, a, t, y);
-    for (; i <= whole; i += Set::lanes) update_rows<Update, Set::lanes>(i, a, t, y);
-    for (; i <= rows; ++i) update_rows<Update, 1>(i, a, t, y);
+    for (; whole > 0 && i <= lead; ++i) f(Width<1>{}, i);
+    for (; i <= whole; i += Set::lanes) f(Width<Set::lanes>{}, i);
+    for (; i <= rows; ++i) f(Width<1>{}, i);
   } else {
-    add_columns<Update>(rows, a, t, y);
+    each<8>(rows, f);
   }
+}
+// add_columns() that heeds them.
+template <class Update, int K, class A, class Y>
+INLINE void add_in_blocks(idx rows, const A (&a)[K], const double (&t)[K], Y y, idx lead, idx next) {
+  each_row<Update>(rows, lead, [&]<int W>(Width<W>, idx i) {
+    if (W > 1 && i % 8 < W) fetch_ahead(i, rows, a, next);
+    update_rows<Update, W>(i, a, t, y);
+  });
+}
+// Each of K columns gains its multiples of the same P vectors.
+template <class Update, int K, int P, class X>
+INLINE void update_columns(idx rows, const X (&x)[P], const double (&t)[K][P], const Run<double> (&column)[K],
+                           idx lead, idx next) {
+  each_row<Update>(rows, lead, [&]<int W>(Width<W>, idx i) {
+    if (W > 1 && i % 8 < W) fetch_ahead(i, rows, column, next);
+    V<W> xi[P], factor[P];
+    for (int p = 0; p < P; ++p) xi[p] = load<W>(x[p], i);
+    for (int k = 0; k < K; ++k) {
+      for (int p = 0; p < P; ++p) factor[p] = splat<W>(t[k][p]);
+      store<W>(column[k], i, Update::add(load<W>(column[k], i), xi, factor));
+    }
+  });
 }
 
 constexpr int L = Set::lanes;

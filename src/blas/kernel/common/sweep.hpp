@@ -48,19 +48,19 @@ INLINE void update_rows(idx i, const A (&a)[K], const double (&t)[K], Y y) {
   store<W>(y, i, Update::add(load<W>(y, i), column, factor));
 }
 
-// Asks for what K columns need 1 KB later, once for the eight rows of a line. The processor's own prefetching
-// begins anew in every column, which costs a fifth of the speed when the matrix comes from memory. Behind a
-// column's last row follows, `next` elements on, the one that takes its place in the next group. Near
-// matrices have a `next` of 0 and are left alone.
-template <class T, int K>
-INLINE void fetch_ahead(idx i, idx rows, const Run<T> (&a)[K], idx next) {
-  constexpr idx ahead = 128;
-  if (next == 0) return;
-  const idx from = i + ahead + (i + ahead > rows ? next : 0);
-  for (int k = 0; k < K; ++k) __builtin_prefetch(&a[k](from));
+// Asks early for what K columns need later, once for the eight rows of a line: 8 KB in all are on their way.
+// The processor's own prefetching begins anew in every column, which costs a fifth of the speed when the
+// matrix comes from memory. Behind a column's last row follows, `next` elements on, the one that takes its
+// place in the next group. Near matrices have a `next` of 0 and are left alone, strided columns too.
+template <class A, int K>
+INLINE void fetch_ahead(idx i, idx rows, const A (&a)[K], idx next) {
+  constexpr idx ahead = 1024 / K;
+  if constexpr (!requires { a[0].inc; }) {
+    if (next == 0) return;
+    const idx from = i + ahead + (i + ahead > rows ? next : 0);
+    for (int k = 0; k < K; ++k) __builtin_prefetch(&a[k](from));
+  }
 }
-template <class T, int K>
-INLINE void fetch_ahead(idx, idx, const T (&)[K], idx) {}
 
 template <class Update, int K, class A, class Y>
 INLINE void add_columns(idx rows, const A (&a)[K], const double (&t)[K], Y y, idx next = 0) {
@@ -76,8 +76,8 @@ INLINE void add_columns(idx rows, const A (&a)[K], const double (&t)[K], Y y, id
 template <class Update, class O, int Sign = 1, int K, class A, class Y, class X>
 INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, double (&s)[K], idx lead = 0,
                   idx next = 0) {
-  if constexpr (requires { O::template pass<Update, Sign>(rows, a, t, y, x, s); })
-    return O::template pass<Update, Sign>(rows, a, t, y, x, s);
+  if constexpr (requires { O::template pass<Update, Sign>(rows, a, t, y, x, s, next); })
+    return O::template pass<Update, Sign>(rows, a, t, y, x, s, next);
   constexpr int W = O::lanes, B = O::block, N = B / W;
   constexpr bool updates = !__is_same(Update, void);
   const auto one = [&](idx i) {

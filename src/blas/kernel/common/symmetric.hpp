@@ -14,8 +14,7 @@ INLINE void symmetric_column(double alpha, M a, X x, Y y, idx j, Rows rows, Alig
   const double t[]{alpha * x(j)};
   double s[]{0};
   y(j) = madd(t[0], a(j, j), y(j));
-  const idx count = rows.count(),
-            lead = __is_same(Y, DVec) ? 0 : Alignment{at.bytes}.lead(&y(rows.from), count);
+  const idx count = rows.count(), lead = __is_same(Y, DVec) ? 0 : at.always().lead(&y(rows.from), count);
   sweep<Chain, O>(count, {down(a, rows.from, j)}, t, y.from(rows.from), x.from(rows.from), s, lead);
   y(j) = madd(alpha, s[0], y(j));
 }
@@ -46,7 +45,7 @@ INLINE void symmetric_group(idx n, double alpha, M a, X x, Y y, idx j, const int
   for (int k = 0; k < K; ++k)
     column[k] = down(a, others.from, j + order[k]), factor[k] = t[order[k]], sum[k] = s[order[k]];
   sweep<Update, O>(others.count(), column, factor, y.from(others.from), x.from(others.from), sum,
-                   at.lead(&y(others.from), others.count()));
+                   at.lead(&y(others.from), others.count()), next_group<K>(uplo, n, a, j, j + K));
   for (int k = 0; k < K; ++k) y(j + order[k]) = madd(alpha, sum[k], y(j + order[k]));
 }
 

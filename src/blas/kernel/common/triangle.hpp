@@ -51,6 +51,15 @@ INLINE Rows beside(Uplo uplo, idx n, Rows own) {
   return uplo == Upper ? Rows{1, own.from - 1} : Rows{own.to + 1, n};
 }
 
+// For fetch_ahead(): from the end of a column beside the group of K from j on to its successor in the group
+// from `then` on. 0 when the triangle fits into a second-level cache of 1 MB.
+template <int K, class M>
+INLINE idx next_group(Uplo uplo, idx n, M a, idx j, idx then) {
+  if (n * n < 1 << 18 || then < 1 || then + K - 1 > n) return 0;
+  const Rows now = beside(uplo, n, {j, j + K - 1}), later = beside(uplo, n, {then, then + K - 1});
+  return &a(later.from, then) - &a(now.from, j) - now.count();
+}
+
 // Some elements of a vector that stands at element 1, as the BLAS hands them over.
 template <class T>
 INLINE Vec<T> section(Vec<T> x, Rows rows) {

@@ -57,6 +57,7 @@ INLINE void multiply_group(C c, Diag diag, idx n, M a, X x, idx j, Alignment at)
       const double factor = s == r && diag == Unit ? 1 : plain ? a(j + r, j + s) : a(j + s, j + r);
       now[r] = k == 0 ? factor * old[s] : madd(factor, old[s], now[r]);
     }
+  const idx next = next_group<K>(C::uplo, n, a, j, upper == plain ? j + K : j - K);
   Run<const double> column[K];
   if constexpr (plain) {
     double t[K];
@@ -65,13 +66,15 @@ INLINE void multiply_group(C c, Diag diag, idx n, M a, X x, idx j, Alignment at)
       column[k] = down(a, others.from, j + s), t[k] = old[s];
     }
     // A strided x goes through memory singly anyway.
-    const idx lead = strided ? others.count() : Alignment{at.bytes}.lead(&beyond(1), others.count());
-    add_in_blocks<typename How::Update>(others.count(), column, t, beyond, lead);
+    const idx lead = strided ? others.count() : at.always().lead(&beyond(1), others.count());
+    add_in_blocks<typename How::Update>(others.count(), column, t, beyond, lead, next);
   } else {
     for (int k = 0; k < K; ++k) column[k] = down(a, others.from, j + k);
     const double* first = column[K == 1 ? 0 : How::aligned(C::uplo)].p;
     if constexpr (K == 1) now[0] = Level2Facts::single(others.count(), column[0], beyond, now[0], at, first);
-    else sum_columns<Level2Facts::Group>(others.count(), column, beyond, now, at.lead(first, others.count()));
+    else
+      sum_columns<Level2Facts::Group>(others.count(), column, beyond, now, at.lead(first, others.count()),
+                                      next);
   }
   for (int r = 0; r < K; ++r) x(j + r) = now[r];
 }
