@@ -372,6 +372,31 @@ double asum(const std::string& set, const Problem& p) {
   return folded(s);
 }
 
+// The products of single precision are exact.
+double dsdot(const std::string& set, const Problem& p) {
+  S s(8);
+  idx i = 0;
+  const auto halve = [&] {
+    for (std::size_t l = 0; l < s.size() / 2; ++l) s[l] += s[s.size() / 2 + l];
+    s.resize(s.size() / 2);
+  };
+  if (set == "avx" || set == "avx2") {
+    if (p.strided && set == "avx") return rest(p, 0, 0);
+    if (!p.strided && set == "avx2") add(p, i, s, {{8, eight}}), halve();
+    s.resize(4);
+    if (!p.strided) add(p, i, s, {{4, four}}), halve();
+    add(p, i, s, {{2, two}});
+    return rest(p, i, s[0] + s[1]);
+  }
+  if (set != "avx512_orq") return blocks(p, 8, 2);
+  s.resize(16);
+  for (; i + 64 <= p.n; i += 64)
+    for (idx j = 0; j < 16; ++j)
+      s[j] = ((s[j] + p.term(i + j)) + p.term(i + 32 + j)) + (p.term(i + 16 + j) + p.term(i + 48 + j));
+  for (idx from = i; i < p.n; ++i) s[(i - from) % 8] += p.term(i);
+  return folded(joined(s, 8));
+}
+
 TEST_P(Level1, SumsInTheOrderOfItsSet) {
   alignas(64) static double x[5000], y[5000];
   for (const idx n :
@@ -392,6 +417,16 @@ TEST_P(Level1, SumsInTheOrderOfItsSet) {
           EXPECT_EQ(kernels.xddot(n, a, b), dot(set, {n, values.data(), others.data(), true})) << where;
           EXPECT_EQ(kernels.dasum(n, a), asum(set, {n, values.data(), signs.data(), true})) << where;
         }
+
+        std::vector<float> f(inc * n), g(inc * n);
+        S wide(n), wider(n);
+        for (idx i = 0; i < n; ++i) {
+          wide[i] = f[i * inc] = float(values[i]);
+          wider[i] = g[i * inc] = float(others[i]);
+        }
+        EXPECT_EQ(kernels.xdsdot(n, {f.data(), inc}, {g.data(), inc}),
+                  dsdot(set, {n, wide.data(), wider.data(), inc != 1}))
+            << where;
       }
 }
 
