@@ -6,11 +6,7 @@
 namespace {
 
 struct Level1Facts : OrdersByPairs {
-  static constexpr bool scales_by_one = false;   // SCAL multiplies even by 1
-  static constexpr bool skips_zero_axpy = true;  // AXPY returns for a zero factor
   static constexpr bool singles_upwards = true;
-  static constexpr bool fuses_norm = false;  // NRM2 adds its squares unrounded
-  INLINE static bool fuses_axpy(idx, CVec, DVec) { return false; }
 
   template <class T>
   INLINE static double sixteen_sums(const T& t, idx n) {

@@ -5,13 +5,9 @@
 
 namespace {
 
-struct Level1Facts {
-  static constexpr bool scales_by_one = false;    // SCAL multiplies even by 1
-  static constexpr bool skips_zero_axpy = false;  // AXPY returns for a zero factor
+struct Level1Facts : CommonLevel1 {
+  static constexpr bool skips_zero_axpy = false;
   static constexpr bool singles_upwards = true;
-  static constexpr bool fuses_norm = false;  // NRM2 adds its squares unrounded
-  INLINE static bool fuses_axpy(idx, CVec, DVec) { return true; }
-  static constexpr bool upwards = false;
 
   // The last three or fewer are summed apart.
   template <class T>

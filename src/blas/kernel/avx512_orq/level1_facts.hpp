@@ -5,17 +5,13 @@
 
 namespace {
 
-struct Level1Facts {
-  static constexpr bool scales_by_one = false;   // SCAL multiplies even by 1
-  static constexpr bool skips_zero_axpy = true;  // AXPY returns for a zero factor
-  static constexpr bool singles_upwards = false;
-  static constexpr bool fuses_norm = true;  // NRM2 adds its squares unrounded
+struct Level1Facts : CommonLevel1 {
+  static constexpr bool fuses_norm = true;
   // Short updates round twice when both vectors lie alike.
   INLINE static bool fuses_axpy(idx n, CVec x, DVec y) {
     return n >= 2048 || x.inc != 1 || y.inc != 1 || !same_phase(x.p, y.p, 32) || !on_grid(x.p) ||
            reproducible();
   }
-  static constexpr bool upwards = false;
 
   template <class X>
   INLINE static double two_vectors(const FusedProducts<X>& t, idx n, idx lead = 0) {
@@ -29,7 +25,7 @@ struct Level1Facts {
   INLINE static double dot(const Products<Contiguous>& t, idx n) {
     const FusedProducts<Contiguous> fused{t.x, t.y};
     if (n >= 2048) return fused_chains(t, n).split<2, 4>().take(fused, Into<0>{}).joined().total(t);
-    return two_vectors(fused, n, n < 561 || reproducible() ? 0 : lead_to(t.y.p, 64));
+    return two_vectors(fused, n, n < 561 || !on_grid(t.y.p) || reproducible() ? 0 : lead_to(t.y.p, 64));
   }
   INLINE static double dot(const Products<CVec>& t, idx n) {
     const FusedProducts<CVec> fused{t.x, t.y};

@@ -5,12 +5,8 @@
 
 namespace {
 
-struct Level1Facts : SinglesByEights {
-  static constexpr bool scales_by_one = false;   // SCAL multiplies even by 1
-  static constexpr bool skips_zero_axpy = true;  // AXPY returns for a zero factor
-  static constexpr bool fuses_norm = false;      // NRM2 adds its squares unrounded
-  INLINE static bool fuses_axpy(idx, CVec, DVec) { return false; }
-  static constexpr bool upwards = true;  // two increments of -1 count as 1
+struct Level1Facts : CommonLevel1 {
+  static constexpr bool upwards = true;
 
   // Neighbouring sums are joined first.
   INLINE static double dot(const Products<Contiguous>& t, idx n) {

@@ -6,10 +6,7 @@
 namespace {
 
 struct Level1Facts : OrdersInTurn {
-  static constexpr bool scales_by_one = true;    // SCAL multiplies even by 1
-  static constexpr bool skips_zero_axpy = true;  // AXPY returns for a zero factor
-  static constexpr bool fuses_norm = false;      // NRM2 adds its squares unrounded
-  INLINE static bool fuses_axpy(idx, CVec, DVec) { return false; }
+  static constexpr bool scales_by_one = true;
 };
 
 }  // namespace

@@ -141,9 +141,15 @@ INLINE double by_pairs(const T& t, idx n, Into<Block...> block) {
   return Sums<8>{n}.take(t, block).template split<2, 4>().take(t, Into<0>{}).joined().total(t);
 }
 
-// Most sets take single precision by eights.
-struct SinglesByEights {
-  static constexpr bool singles_upwards = false;  // two negative increments begin at the lowest address
+// What holds in most sets.
+struct CommonLevel1 {
+  static constexpr bool scales_by_one = false;    // SCAL multiplies even by 1
+  static constexpr bool skips_zero_axpy = true;   // AXPY returns for a zero factor
+  static constexpr bool fuses_norm = false;       // NRM2 adds its squares unrounded
+  static constexpr bool upwards = false;          // two increments of -1 count as 1 in a sum
+  static constexpr bool singles_upwards = false;  // two negative ones as positive, in single precision
+  INLINE static bool fuses_axpy(idx, CVec, DVec) { return Set::fused; }
+
   template <class T>
   INLINE static double dsdot(const T& t, idx n) {
     return repeats(t) ? one_by_one(t, n) : eight_sums(t, n);
@@ -151,8 +157,7 @@ struct SinglesByEights {
 };
 
 // The orders of def, cnr_def and tolv.
-struct OrdersInTurn : SinglesByEights {
-  // Two increments of -1 count as 1: the sum begins at the lowest address.
+struct OrdersInTurn : CommonLevel1 {
   static constexpr bool upwards = true;
 
   INLINE static double dot(const Products<Contiguous>& t, idx n) {
@@ -172,9 +177,7 @@ struct OrdersInTurn : SinglesByEights {
 };
 
 // The orders of brak3, and of avx for long vectors.
-struct OrdersByPairs : SinglesByEights {
-  static constexpr bool upwards = false;
-
+struct OrdersByPairs : CommonLevel1 {
   INLINE static double dot(const Products<Contiguous>& t, idx n) {
     return by_pairs(t, n, Into<0, 0, 0, 0>{});
   }

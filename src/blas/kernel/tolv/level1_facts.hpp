@@ -6,11 +6,6 @@
 namespace {
 
 struct Level1Facts : OrdersInTurn {
-  static constexpr bool scales_by_one = false;   // SCAL multiplies even by 1
-  static constexpr bool skips_zero_axpy = true;  // AXPY returns for a zero factor
-  static constexpr bool fuses_norm = false;      // NRM2 adds its squares unrounded
-  INLINE static bool fuses_axpy(idx, CVec, DVec) { return false; }
-
   using OrdersInTurn::asum;
   INLINE static double dot(const Products<Contiguous>& t, idx n) {
     if (!on_grid(t.x.p) || !on_grid(t.y.p)) return one_by_one(t, n);
