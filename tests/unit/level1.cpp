@@ -40,7 +40,7 @@ TEST_P(Level1, MatchesTheDefinitionAndStaysInside) {
   for (const idx n : {0, 1, 2, 3, 4, 5, 7, 8, 9, 15, 16, 17, 31, 33, 63, 100, 600, 2101})
     for (const auto& [incx, incy] : {std::pair{1, 1}, {-1, -1}, {1, -1}, {2, 3}, {-3, 1}, {0, 1}, {1, 0}})
       for (const bool at_end : {true, false}) {
-        const auto size = [n = n](idx inc) { return n == 0 ? 0 : 1 + (n - 1) * std::abs(inc); };
+        const auto size = [n = n](idx inc) { return 1 + std::max<idx>(n - 1, 0) * std::abs(inc); };
         const std::vector<double> x0 = integers(size(incx), 1), y0 = integers(size(incy), 2);
         const DVec x{xs.hold(x0, at_end), incx}, y{ys.hold(y0, at_end), incy};
         std::vector<double> xe = x0, ye = y0;
@@ -54,7 +54,7 @@ TEST_P(Level1, MatchesTheDefinitionAndStaysInside) {
 
         EXPECT_EQ(kernels.xddot(n, x, y), plain::xddot(n, x, y)) << n << " " << incx << " " << incy;
         EXPECT_EQ(kernels.dasum(n, x),
-                  plain::dasum(n, {x.p, std::abs(incx)}) + (incx == 0 ? n * std::fabs(n ? x0[0] : 0) : 0));
+                  plain::dasum(n, {x.p, std::abs(incx)}) + (incx == 0 ? n * std::fabs(x0[0]) : 0));
         EXPECT_EQ(kernels.idamax(n, x), plain::idamax(n, x));
         const double norm = plain::dnrm2(n, {x.p, std::abs(incx)});
         EXPECT_NEAR(kernels.dnrm2(n, x), norm, 1e-13 * norm);
