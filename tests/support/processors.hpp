@@ -53,8 +53,7 @@ class UseCpu {
       return serv::Registers{type, 7u << 22 | 63, bytes / 512 - 1, 0};
     };
     switch (leaf) {
-      case 0:
-        return {7, name[0], name[2], name[1]};
+      case 0: return {7, name[0], name[2], name[1]};
       case 1:
         return {current.family < 16 ? current.family << 8 : (current.family - 15) << 20 | 0xF00, 0,
                 current.leaf1_ecx, current.leaf1_edx};
@@ -63,19 +62,15 @@ class UseCpu {
         if (subleaf == 1) return cache(2, 64 << 10);  // of instructions
         if (subleaf == 2) return cache(3, current.level2_cache);
         return {};
-      case 7:
-        return {0, current.leaf7_ebx, 0, 0};
-      case 0x80000000:
-        return {0x80000004, 0, 0, 0};
-      case 0x80000001:
-        return {0, 0, current.extended1_ecx, 0};
+      case 7: return {0, current.leaf7_ebx, 0, 0};
+      case 0x80000000: return {0x80000004, 0, 0, 0};
+      case 0x80000001: return {0, 0, current.extended1_ecx, 0};
       case 0x80000004: {
         serv::Registers name;
         std::memcpy(&name, current.name_end, sizeof name);
         return name;
       }
-      default:
-        return {};
+      default: return {};
     }
   }
   static std::uint64_t xcr0() { return current.xcr0; }

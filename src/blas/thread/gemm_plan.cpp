@@ -79,14 +79,10 @@ GemmClass gemm_class() {
     case 2:
       if (!serv::cpuhasulx()) return GemmClass::Ssse3;
       return serv::get_cache_size(2) > 3 * MiB ? GemmClass::Sse41Large : GemmClass::Sse41Small;
-    case 3:
-      return GemmClass::Sse42;
-    case 4:
-      return GemmClass::Avx;
-    case 5:
-      return GemmClass::Avx2;
-    default:
-      return GemmClass::Other;
+    case 3: return GemmClass::Sse42;
+    case 4: return GemmClass::Avx;
+    case 5: return GemmClass::Avx2;
+    default: return GemmClass::Other;
   }
 }
 
@@ -126,16 +122,12 @@ GemmPlan plan_gemm(const GemmMachine& machine, idx threads, idx m, idx n, idx k)
     return one_way(threads, m, n);
   }
   switch (machine.type) {
-    case GemmClass::Ssse3:
-      return ssse3_plan(machine, threads, m, n, k);
+    case GemmClass::Ssse3: return ssse3_plan(machine, threads, m, n, k);
     case GemmClass::Sse41Large:
-    case GemmClass::Sse41Small:
-      return sse41_plan(machine, threads, m, n, k);
+    case GemmClass::Sse41Small: return sse41_plan(machine, threads, m, n, k);
     case GemmClass::Sse42:
-    case GemmClass::Avx:
-      return sse42_plan(machine, threads, m, n, k);
-    default:
-      return one_way(threads, m, n);
+    case GemmClass::Avx: return sse42_plan(machine, threads, m, n, k);
+    default: return one_way(threads, m, n);
   }
 }
 

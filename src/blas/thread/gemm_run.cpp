@@ -147,19 +147,12 @@ struct Run {
 void run(const GemmPlan& plan, const GemmMachine& machine, const Product& job, Team team, double* packed) {
   const Run thread{plan, machine, job, team, packed};
   switch (plan.strategy) {
-    case Strategy::Rows:
-      return thread.rows();
-    case Strategy::Columns:
-      return thread.columns();
-    case Strategy::Grid:
-      return thread.grid();
-    case Strategy::Steps:
-      return thread.steps();
-    case Strategy::SharedA:
-      return thread.shared_a();
-    case Strategy::SharedB:
-      return thread.shared_b();
-    case Strategy::PrivateAB:
-      return thread.private_ab();
+    case Strategy::Rows: return thread.rows();
+    case Strategy::Columns: return thread.columns();
+    case Strategy::Grid: return thread.grid();
+    case Strategy::Steps: return thread.steps();
+    case Strategy::SharedA: return thread.shared_a();
+    case Strategy::SharedB: return thread.shared_b();
+    case Strategy::PrivateAB: return thread.private_ab();
   }
 }

@@ -57,8 +57,7 @@ bool solve_pays(int code, const Shape& s, idx threads) {
     case 4:
       if (s.side == Left) return !((s.m < 64 && s.n < 128) || s.sides() <= 4);
       return product_pays(code, s, threads);
-    default:
-      return product_pays(code, s, threads);
+    default: return product_pays(code, s, threads);
   }
 }
 

@@ -1,7 +1,7 @@
 // The innermost steps of the LU factorization for one processor: some columns at a time, with few passes over
 // them.
-#include "blas/kernel/common/gemm_pack.hpp"
-#include "blas/kernel/common/gemm_tile.hpp"
+#include "blas/kernel/common/gemm/pack.hpp"
+#include "blas/kernel/common/gemm/tile.hpp"
 #include "lapack/kernel/auxiliary/machine.hpp"
 #include "lapack_ps/kernels.hpp"
 

@@ -37,13 +37,10 @@ void default_xerbla(const char* name, const int32_t* code, int32_t name_length) 
   std::strncpy(routine, name, static_cast<std::size_t>(std::clamp(name_length, 0, 20)));
   print(0, 0, 0);
   switch (const int32_t c = *code) {
-    case 1000:
-      return print(0, 8, 1, routine);
-    case 1001:
-      return print(0, 9, 1, routine);
+    case 1000: return print(0, 8, 1, routine);
+    case 1001: return print(0, 9, 1, routine);
     case NoWorkMemory:
-    case 1212:
-      return print(0, c, 1, routine);
+    case 1212: return print(0, c, 1, routine);
     default:
       return c > 0 ? print(0, 6, 2, c, routine) : print(0, 7, 2, 0u - static_cast<uint32_t>(c), routine);
   }

@@ -1,9 +1,9 @@
 // The matrix product.
 #pragma once
 
-#include "blas/kernel/common/gemm_lent.hpp"
-#include "blas/kernel/common/gemm_nocopy.hpp"
-#include "blas/kernel/common/gemm_unblocked.hpp"
+#include "blas/kernel/common/gemm/lent.hpp"
+#include "blas/kernel/common/gemm/nocopy.hpp"
+#include "blas/kernel/common/gemm/unblocked.hpp"
 
 namespace {
 

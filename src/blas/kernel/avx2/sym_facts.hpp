@@ -3,7 +3,7 @@
 
 #include <stdint.h>
 
-#include "blas/kernel/common/sym_diagonal.hpp"
+#include "blas/kernel/common/level3/sym_diagonal.hpp"
 
 namespace {
 

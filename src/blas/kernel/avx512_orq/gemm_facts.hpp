@@ -1,8 +1,8 @@
 // The matrix product.
 #pragma once
 
-#include "blas/kernel/common/gemm_lent.hpp"
-#include "blas/kernel/common/gemm_small.hpp"
+#include "blas/kernel/common/gemm/lent.hpp"
+#include "blas/kernel/common/gemm/small.hpp"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <immintrin.h>
 
-#include "blas/kernel/common/orders.hpp"
+#include "blas/kernel/common/level2/orders.hpp"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // The region of xdgemm_bdz, once for all kernel sets; built in two encodings of the same instructions.
-#include "blas/kernel/common/gemm_blocked.hpp"
+#include "blas/kernel/common/gemm/blocked.hpp"
 #include "blas/kernel/gemm_region.hpp"
 
 namespace {

@@ -1,8 +1,8 @@
 // The matrix product.
 #pragma once
 
-#include "blas/kernel/common/gemm_in_turn.hpp"
-#include "blas/kernel/common/gemm_lent.hpp"
+#include "blas/kernel/common/gemm/in_turn.hpp"
+#include "blas/kernel/common/gemm/lent.hpp"
 
 namespace {
 

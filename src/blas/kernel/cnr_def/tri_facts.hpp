@@ -1,7 +1,7 @@
 // Triangular solves and products.
 #pragma once
 
-#include "blas/kernel/common/tri_cuts.hpp"
+#include "blas/kernel/common/level3/tri_cuts.hpp"
 
 namespace {
 

@@ -1,4 +1,6 @@
 // The matrix product of one kernel set; built once for each set, with the set's folder on the include path.
+#include "blas/kernel/common/names.hpp"
+#include "blas/kernel/descriptor_names.hpp"
 #include "gemm_facts.hpp"
 
 constinit const blas::Gemm blas::SET::gemm {
@@ -6,3 +8,9 @@ constinit const blas::Gemm blas::SET::gemm {
   GEMM_KERNELS(ENTRY)
   GEMM_DESCRIPTOR_KERNELS(ENTRY)
 };
+
+#define NAMED(name, count, ...) NAME(name, count, Product::name)
+GEMM_KERNELS(NAMED)
+DESCRIPTOR_NAMES(SYMBOL, Product)
+#define GEMM
+#include "names.inc"

@@ -1,7 +1,7 @@
 // The matrix product.
 #pragma once
 
-#include "blas/kernel/common/gemm_sse.hpp"
+#include "blas/kernel/common/gemm/sse.hpp"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // How this set forms y += A (alpha x) and y += alpha A' x.
 #pragma once
 
-#include "blas/kernel/common/gemv_pairs.hpp"
+#include "blas/kernel/common/level2/gemv_pairs.hpp"
 
 namespace {
 

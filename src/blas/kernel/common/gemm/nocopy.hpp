@@ -1,0 +1,128 @@
+// The product of small and thin matrices in the sets with 256-bit vectors, straight from the caller's arrays.
+#pragma once
+
+#include "blas/kernel/common/gemm/pack.hpp"
+#include "blas/kernel/common/gemm/tile.hpp"
+#include "blas/kernel/gemm_region.hpp"
+
+namespace {
+
+// How a finished sum s enters C.
+struct Update {
+  double alpha, beta;
+
+  template <class T>
+  INLINE T operator()(T c, T s) const {
+    return madd(s, T{} + alpha, beta * c);
+  }
+};
+struct Overwrite {
+  double alpha;
+
+  template <class T>
+  INLINE T operator()(T, T s) const {
+    return alpha * s;
+  }
+};
+
+// A loop over panels of w columns, and in it one over panels of h rows.
+using Eights = Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>;
+using Fours = Panels<Panel{4}, Panel{2}, Panel{1}>;
+
+// C from A op(B): rows in the lanes. Narrow tiles sum even and odd steps apart.
+template <class Put>
+void rows_in_lanes(idx m, idx n, idx k, CMat a, Lines b, DMat c, Put put) {
+  const idx step = b.across ? b.ld : 1, column = b.across ? 1 : b.ld;
+  Fours::each(n, [&]<Panel Q>(idx j, idx) {
+    Eights::each(m, [&]<Panel P>(idx i, idx) {
+      constexpr int h = P.width, w = Q.width;
+      Tile<h, w> t{};
+      const double *pa = a.p + i, *pb = b.from(j, 0).p;
+      constexpr Chains chains = w == 4 || (h == 1 && w == 2) ? Chains{} : Chains{2, 2};
+      multiply_in_chains<chains>(t, k, pa, a.ld, pb, step, column);
+      write(t, h, w, c.from(i + 1, j + 1), put);
+    });
+  });
+}
+
+// C from A' B': columns in the lanes.
+template <class Put>
+void columns_in_lanes(idx m, idx n, idx k, CMat a, CMat b, DMat c, Put put) {
+  Eights::each(n, [&]<Panel Q>(idx j, idx) {
+    Fours::each(m, [&]<Panel P>(idx i, idx) {
+      constexpr int h = Q.width, w = P.width;
+      Tile<h, w> t{};
+      const double *pa = &a(1, i + 1), *pb = b.p + j;
+      multiply_in_chains<h == 8 ? Chains{} : Chains{2, 2}>(t, k, pb, b.ld, pa, 1, a.ld);
+      write_across(t, h, c.from(i + 1, j + 1), put);
+    });
+  });
+}
+
+// C from A' B: both run along the depth, and each lane sums every fourth step.
+template <int H, int W, class Put>
+INLINE void write_dots(idx k, CMat a, CMat b, DMat c, Put put) {
+  using Bits = long long __attribute__((vector_size(32)));
+  V<4> sum[W][4]{};
+  const auto add = [&](idx l, auto fetch) {
+    V<4> x[H];
+    for (int i = 0; i < H; ++i) x[i] = fetch(&a(l + 1, i + 1));
+    for (int j = 0; j < W; ++j) {
+      const V<4> y = fetch(&b(l + 1, j + 1));
+      for (int i = 0; i < H; ++i) sum[j][i] = madd(x[i], y, sum[j][i]);
+    }
+  };
+  idx l = 0;
+  for (; l + 4 <= k; l += 4) add(l, load<4>);
+  if (l < k) {
+    const Bits there = Bits{0, 1, 2, 3} < k - l;
+    add(l, [=](const double* p) {
+      return __builtin_ia32_maskloadpd256(reinterpret_cast<const V<4>*>(p), there);
+    });
+  }
+  Tile<H, W> t;
+  for (int j = 0; j < W; ++j) {
+    transpose<4>(sum[j]);
+    const V<4> dots = (sum[j][0] + sum[j][1]) + (sum[j][2] + sum[j][3]);
+    __builtin_memcpy(t.sum[j], &dots, sizeof t.sum[j]);
+  }
+  write(t, H, W, c, put);
+}
+template <class Put>
+void depth_in_lanes(idx m, idx n, idx k, CMat a, CMat b, DMat c, Put put) {
+  Panels<Panel{2}, Panel{1}>::each(n, [&]<Panel Q>(idx j, idx) {
+    Fours::each(m, [&]<Panel P>(idx i, idx) {
+      write_dots<P.width, Q.width>(k, a.from(1, i + 1), b.from(1, j + 1), c.from(i + 1, j + 1), put);
+    });
+  });
+}
+
+template <class Facts, class Put>
+void multiply_in_place(const blas::GemmCall& g, Put put) {
+  const auto& [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
+  if constexpr (requires { Facts::six_by_six(n, a, b, c, put); })
+    if (ta == NoTrans && tb == NoTrans && m == 6 && k == 6) return Facts::six_by_six(n, a, b, c, put);
+  if (ta == NoTrans) rows_in_lanes(m, n, k, a, {b.p, b.ld, tb != NoTrans}, c, put);
+  else if (tb == NoTrans) depth_in_lanes(m, n, k, a, b, c, put);
+  else columns_in_lanes(m, n, k, a, b, c, put);
+}
+
+// Whether packing would cost more than it saves. Facts::thin is the m n / (m + n) up to which a product is
+// thin, Facts::tall the rows from which packing pays even then.
+template <class Facts>
+INLINE bool packing_pays(const blas::GemmCall& g) {
+  if (g.k > 128) return true;
+  if (g.m * g.n / (g.m + g.n) <= Facts::thin) return g.m > Facts::tall && (g.n > 3 || g.k > 3);
+  return g.k > 6 || g.m > 40 || g.n > 40 || (g.ta != NoTrans && g.tb == NoTrans);
+}
+
+// A product that reads its operands in place. False: it is for the packed product.
+template <class Facts>
+INLINE bool multiplied_in_place(const blas::GemmCall& g) {
+  if (g.alpha == 0 || packing_pays<Facts>(g)) return false;
+  if (g.beta == 0) multiply_in_place<Facts>(g, Overwrite{g.alpha});
+  else multiply_in_place<Facts>(g, Update{g.alpha, g.beta});
+  return true;
+}
+
+}  // namespace
