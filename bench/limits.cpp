@@ -3,6 +3,7 @@
 #include <omp.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 
 double now() {
@@ -11,9 +12,8 @@ double now() {
 
 namespace {
 
-constexpr long rounds = 1'000'000;
-
-constexpr int sums = 12;  // hide the latency of two units and leave registers for the factors
+constexpr long rounds = 20'000;  // some 30 microseconds
+constexpr int sums = 12;         // hide the latency of two units and leave registers for the factors
 
 // The empty asm makes every step a multiplication of its own.
 #define MULTIPLY_ADD_LOOP(name, isa, width, constraint, step)                              \
@@ -54,6 +54,26 @@ TRAFFIC_LOOP(sse2_traffic, "sse2", 2)
 TRAFFIC_LOOP(avx_traffic, "avx", 4)
 TRAFFIC_LOOP(avx512_traffic, "avx512f", 8)
 
+#define TRIPLE_LOOP(name, isa, step)                                                         \
+  __attribute__((target(isa))) void name(long m, long n, long k, const double* __restrict a, \
+                                         const double* __restrict b, double* __restrict c) { \
+    for (long j = 0; j < n; ++j)                                                             \
+      for (long l = 0; l < k; ++l)                                                           \
+        for (long i = 0; i < m; ++i) {                                                       \
+          const double x = a[i + l * m], y = b[l + j * k], v = c[i + j * m];                 \
+          c[i + j * m] = step;                                                               \
+        }                                                                                    \
+  }
+TRIPLE_LOOP(sse2_product, "sse2", v + x * y)
+TRIPLE_LOOP(avx_product, "avx", v + x * y)
+TRIPLE_LOOP(avx2_product, "avx2,fma", __builtin_fma(x, y, v))
+TRIPLE_LOOP(avx512_product, "avx512f", __builtin_fma(x, y, v))
+
+template <class T>
+T of(Isa isa, T sse2, T avx, T avx2, T avx512) {
+  return isa == Isa::Sse2 ? sse2 : isa == Isa::Avx ? avx : isa == Isa::Avx2 ? avx2 : avx512;
+}
+
 volatile double sink;
 
 // Seconds until the last thread is through; every thread runs work(rank).
@@ -73,32 +93,40 @@ double timed(int threads, F work) {
 
 }  // namespace
 
-double arithmetic_limit(Isa isa, int threads) {
-  const auto loop = isa == Isa::Sse2   ? sse2_loop
-                    : isa == Isa::Avx  ? avx_loop
-                    : isa == Isa::Avx2 ? avx2_loop
-                                       : avx512_loop;
-  const int width = isa == Isa::Sse2 ? 2 : isa == Isa::Avx512 ? 8 : 4;
-  return 2.0 * sums * width * rounds * threads / timed(threads, [=](int) { return loop(); });
+Isa isa_of_set(int code) { return code < 4 ? Isa::Sse2 : Isa(code - 3); }
+
+bool runs_here(Isa isa) {
+  return of<bool>(isa, true, __builtin_cpu_supports("avx"),
+                  __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"),
+                  __builtin_cpu_supports("avx512f"));
 }
 
-MemoryLimit::MemoryLimit(Isa isa, int threads, Traffic traffic)
-    : isa_(isa),
-      threads_(threads),
-      n_(traffic.read / threads),
-      m_(traffic.update / threads),
-      read_(n_ * threads + 1),
-      update_(m_ * threads + 1) {}
+double arithmetic_limit(Isa isa, int threads) {
+  const auto loop = of(isa, sse2_loop, avx_loop, avx2_loop, avx512_loop);
+  const int loops = 200 * threads;
+  std::atomic<int> taken = 0;
+  return 2.0 * sums * of(isa, 2, 4, 4, 8) * rounds * loops / timed(threads, [&](int) {
+           double sum = 0;
+           while (taken++ < loops) sum += loop();
+           return sum;
+         });
+}
 
-double MemoryLimit::seconds() {
-  const auto loop = isa_ == Isa::Sse2 ? sse2_traffic : isa_ == Isa::Avx512 ? avx512_traffic : avx_traffic;
-  const long repeat = std::max<long>(1, 2'000'000 / (n_ + m_ + 1));
-  return timed(threads_,
-               [&](int rank) {
-                 double sum = 0;
-                 for (long r = 0; r < repeat; ++r)
-                   sum += loop(read_.data() + rank * n_, n_, update_.data() + rank * m_, m_);
-                 return sum;
-               }) /
-         repeat;
+MemoryLimit::MemoryLimit(Isa isa, Traffic traffic)
+    : isa_(isa), read_(traffic.read), update_(traffic.update) {}
+
+double MemoryLimit::seconds(int threads) {
+  const auto loop = of(isa_, sse2_traffic, avx_traffic, avx_traffic, avx512_traffic);
+  const std::size_t n = read_.size() / threads, m = update_.size() / threads;
+  const long repeat = std::max<long>(1, 8'000'000 / (n + m + 100));
+  const auto work = [&](int rank) {
+    double sum = 0;
+    for (long r = 0; r < repeat; ++r) sum += loop(read_.data() + rank * n, n, update_.data() + rank * m, m);
+    return sum;
+  };
+  return timed(threads, work) / repeat;
+}
+
+void triple_loop(Isa isa, long m, long n, long k, const double* a, const double* b, double* c) {
+  of(isa, sse2_product, avx_product, avx2_product, avx512_product)(m, n, k, a, b, c);
 }

@@ -55,9 +55,9 @@ int main() {
 
   const int set = jorv_serv_cpu_detect(), threads = jorv_serv_get_max_threads();
   std::printf("Kernels for %s on %d threads\n", sets[set], threads);
-  const Isa isa = set < 4 ? Isa::Sse2 : set == 4 ? Isa::Avx : set == 5 ? Isa::Avx2 : Isa::Avx512;
+
   double limit = 0;
-  for (int round = 0; round < 5; ++round) limit = std::max(limit, arithmetic_limit(isa, threads));
+  for (int round = 0; round < 5; ++round) limit = std::max(limit, arithmetic_limit(isa_of_set(set), threads));
 
   std::vector<double> factors = a, x = b;
   std::vector<int> pivots(n);
