@@ -19,14 +19,22 @@ struct Team {
 
 struct Span {
   idx from, n;  // counted from 0
+
+  idx end() const { return from + n; }
 };
 
-// Runs body(Team) on up to `threads` threads. The team may be smaller than asked, or one.
+// Runs body(Team) on up to `threads` threads and tells how many there were: perhaps fewer, or one.
 template <class Body>
-void parallel(idx threads, Body&& body) {
-  if (threads <= 1) return body(Team{0, 1});
+idx parallel(idx threads, Body&& body) {
+  if (threads <= 1) return body(Team{0, 1}), 1;
+  idx size = 1;
 #pragma omp parallel num_threads(static_cast<int>(threads))
-  body(Team{omp_get_thread_num(), omp_get_num_threads()});
+  {
+    const Team team{omp_get_thread_num(), omp_get_num_threads()};
+    body(team);
+    if (team.rank == 0) size = team.size;
+  }
+  return size;
 }
 
 // This thread's part of 0 .. n-1: the same number of whole units for each, and what remains for the last one.

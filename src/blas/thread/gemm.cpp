@@ -1,7 +1,7 @@
 // The matrix product on all cores.
 #include "base/scratch.hpp"
 #include "blas/thread/gemm_plan.hpp"
-#include "blas/thread/offload.hpp"
+#include "blas/thread/settings.hpp"
 
 namespace blas {
 namespace {
@@ -72,7 +72,7 @@ void dgemm(GEMM_ARGUMENTS) {
   const bool tiny = (m <= 16 && n <= 16 && k <= 16) || (k <= 4 && m <= 100 && n <= 100);
   if (tiny) return p.by(xdgemm);
 
-  const idx threads = serv::domain_get_max_threads(serv::BlasDomain);
+  const idx threads = allowed_threads();
   const GemmClass type = gemm_class();
   if (threads <= 1) {
     const bool blocks = type == GemmClass::Sse41Small && (serv::omp_in_parallel() || serv::cbwr_get(1) != 1);

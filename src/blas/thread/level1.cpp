@@ -1,7 +1,7 @@
-// Level 1 on a team: long vectors are cut into pieces, one a thread.
-#include "base/scratch.hpp"
+// How many threads a vector is worth.
 #include "blas/blas.hpp"
-#include "blas/thread/pieces.hpp"
+#include "blas/thread/settings.hpp"
+#include "blas/thread/splitters.hpp"
 
 namespace blas {
 namespace {
@@ -21,68 +21,49 @@ constexpr Limits rot{1000, 2000, 10000, 0, 8500, 0, 15000, 20000, 0, 2500};
 constexpr Limits dot{2500, 0, 20000, 0, 8500, 5000, 10000, 15000, 40000, 3000};
 constexpr Limits sdot{10000, 0, 60000, 0, 15000, 16000, 40000, 70000, 120000, 12000};
 
-idx threads_for(const Limits& limits, idx n, idx incx, idx incy) {
+idx ssse3_threads(const Limits& limits, idx n, idx threads) {
+  const int second_level = serv::get_cache_size(2);
+  if (second_level < 0 || second_level > 3 << 20)
+    return n < limits.large_two ? 2 : n < limits.large_four ? min<idx>(threads, 4) : threads;
+  if (n < limits.small_four) return threads == 2 && n < limits.small_two ? 1 : min<idx>(threads, 4);
+  return n < limits.small_16 ? min<idx>(threads, 16) : threads;
+}
+
+idx threads_for_long(const Limits& limits, idx n, idx incx, idx incy) {
   const int code = serv::cpu_detect();
-  const idx threads = serv::domain_get_max_threads(serv::BlasDomain);
+  const idx threads = allowed_threads();
   if (threads <= 1 || incx == 0 || incy == 0) return 1;
   if (code == 2 ? n <= limits.one_ssse3 : code < 3 || !serv::arvon_cpu()) return 1;
   if (!serv::get_dynamic()) return threads;
-
-  if (code >= 3) {
-    if (n < limits.four && threads > 4) return 4;
-    if (threads == 2) return n < limits.two ? 1 : 2;
-    if (threads > 16 && n < limits.each * threads) return max<idx>(16, n / limits.each);
-    if (threads >= 9 && threads <= 16 && n < 5000 * threads) return max<idx>(8, n / 5000);
-    return threads;
-  }
-  const int second_level = serv::get_cache_size(2);
-  if (second_level < 0 || second_level > 3 << 20) {
-    return n < limits.large_two    ? min<idx>(threads, 2)
-           : n < limits.large_four ? min<idx>(threads, 4)
-                                   : threads;
-  }
-  if (n < limits.small_four) return threads > 4 ? 4 : threads == 2 && n < limits.small_two ? 1 : threads;
-  return threads > 16 && n < limits.small_16 ? 16 : threads;
+  if (code == 2) return ssse3_threads(limits, n, threads);
+  if (n < limits.four && threads > 4) return 4;
+  if (threads == 2) return n < limits.two ? 1 : 2;
+  if (threads > 16) return min(threads, max<idx>(16, n / limits.each));
+  return min(threads, max<idx>(8, n / 5000));
 }
 
-template <class X, class Y, class Body>
-void split(const Limits& limits, idx n, Vec<X> x, Vec<Y> y, Body body) {
-  const idx threads = n <= limits.one ? 1 : threads_for(limits, n, x.inc, y.inc);
-  if (threads <= 1) return body(n, x, y);
-  parallel(threads, [&](Team team) {
-    const Span s = share(n, team, 8);
-    if (s.n > 0) body(s.n, piece(x, n, s), piece(y, n, s));
-  });
-}
-
-template <class T, class Kernel>
-double split_dot(const Limits& limits, idx n, Vec<T> x, Vec<T> y, Kernel kernel) {
-  const idx threads = n <= limits.one ? 1 : threads_for(limits, n, x.inc, y.inc);
-  if (threads <= 1) return kernel(n, x, y);
-  double few[128];
-  const Scratch<double> many(threads > 128 ? threads : 0);
-  double* const partial = threads > 128 ? many.get() : few;
-  if (serv::check_ptr(partial, "dot")) return kernel(n, x, y);
-  idx size = 1;
-  parallel(threads, [&](Team team) {
-    if (team.rank == 0) size = team.size;
-    const Span s = share(n, team, 8);
-    partial[team.rank] = kernel(s.n, piece(x, n, s), piece(y, n, s));
-  });
-  return size == 1 ? partial[0] : combine(partial, size, 1, 0);
+// Short vectors go straight to their kernel.
+template <const Limits& limits, class Kernel, class Splitter, class... A>
+INLINE auto drive(Kernel kernel, Splitter splitter, idx incx, idx incy, idx n, A... arguments) {
+  if (n > limits.one) [[unlikely]]
+    if (const idx threads = threads_for_long(limits, n, incx, incy); threads > 1)
+      return splitter(threads, n, arguments...);
+  return kernel(n, arguments...);
 }
 
 }  // namespace
 
-double ddot(idx n, CVec x, CVec y) { return split_dot(dot, n, x, y, xddot); }
-double dsdot(idx n, Vec<const float> x, Vec<const float> y) { return split_dot(sdot, n, x, y, xdsdot); }
-void daxpy(idx n, double alpha, CVec x, DVec y) {
-  split(axpy, n, x, y, [=](idx k, CVec xs, DVec ys) { xdaxpy(k, alpha, xs, ys); });
+double ddot(idx n, CVec x, CVec y) { return drive<dot>(xddot, ddot_omp, x.inc, y.inc, n, x, y); }
+double dsdot(idx n, Vec<const float> x, Vec<const float> y) {
+  return drive<sdot>(xdsdot, dsdot_omp, x.inc, y.inc, n, x, y);
 }
-void dcopy(idx n, CVec x, DVec y) { split(copy, n, x, y, xdcopy); }
-void dswap(idx n, DVec x, DVec y) { split(swap, n, x, y, xdswap); }
+void daxpy(idx n, double alpha, CVec x, DVec y) {
+  drive<axpy>(xdaxpy, daxpy_omp, x.inc, y.inc, n, alpha, x, y);
+}
+void dcopy(idx n, CVec x, DVec y) { drive<copy>(xdcopy, dcopy_omp, x.inc, y.inc, n, x, y); }
+void dswap(idx n, DVec x, DVec y) { drive<swap>(xdswap, dswap_omp, x.inc, y.inc, n, x, y); }
 void drot(idx n, DVec x, DVec y, double c, double s) {
-  split(rot, n, x, y, [=](idx k, DVec xs, DVec ys) { xdrot(k, xs, ys, c, s); });
+  drive<rot>(xdrot, drot_omp, x.inc, y.inc, n, x, y, c, s);
 }
 
 }  // namespace blas

@@ -2,8 +2,7 @@
 // some of them and reads the whole triangle.
 #include "base/team.hpp"
 #include "blas/blas.hpp"
-#include "blas/thread/offload.hpp"
-#include "serv/services.hpp"
+#include "blas/thread/settings.hpp"
 
 namespace blas {
 namespace {
@@ -69,7 +68,7 @@ void dtrsm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha
     xdtrsm(side, uplo, trans, diag, rows, columns, alpha, a, part);
   };
   const Shape s{side, m, n};
-  const idx threads = min<idx>(serv::domain_get_max_threads(serv::BlasDomain), s.sides());
+  const idx threads = min<idx>(allowed_threads(), s.sides());
   const int code = serv::cpu_detect();
   if (!solve_pays(code, s, threads)) return solve(m, n, b);
   if (code == 3 || (code == 4 && side == Left))
@@ -83,7 +82,7 @@ void dtrmm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha
     xdtrmm(side, uplo, trans, diag, rows, columns, alpha, a, part);
   };
   const Shape s{side, m, n};
-  const idx threads = serv::domain_get_max_threads(serv::BlasDomain);
+  const idx threads = allowed_threads();
   const int code = serv::cpu_detect();
   if (threads <= 1 || !product_pays(code, s, threads)) return multiply(m, n, b);
   by_sides(threads, s, share, chunk_unit(code, s), b, multiply);

@@ -1,8 +1,7 @@
-// Symmetric updates and products on all cores.
-#include "base/scratch.hpp"
+// Symmetric updates of rank k and 2k on all cores.
 #include "blas/blas.hpp"
-#include "blas/thread/offload.hpp"
 #include "blas/thread/product.hpp"
+#include "blas/thread/settings.hpp"
 
 namespace blas {
 namespace {
@@ -21,15 +20,14 @@ Span paired_block(Uplo uplo, idx n, idx blocks, idx j) {
   return {block.from, j == blocks - 1 ? n - block.from : block.n};
 }
 
-// square(block) updates a block on the diagonal, rectangle(rows, columns, threaded) one beside it.
+// square(block) updates a block on the diagonal, rectangle(rows, columns, gemm) one beside it.
 template <class Square, class Rectangle>
 void paired(Uplo uplo, idx n, idx threads, Square square, Rectangle rectangle) {
   parallel(threads, [&](Team team) {
     if (team.size == 1) return square(Span{0, n});
     for (const idx j : {team.rank, 2 * team.size - 1 - team.rank}) {
       const Span block = paired_block(uplo, n, 2 * team.size, j);
-      const Span rows =
-          uplo == Upper ? Span{0, block.from} : Span{block.from + block.n, n - block.from - block.n};
+      const Span rows = uplo == Upper ? Span{0, block.from} : Span{block.end(), n - block.end()};
       if (block.n > 0) square(block);
       if (block.n > 0 && rows.n > 0) rectangle(rows, block, xdgemm);
     }
@@ -39,9 +37,7 @@ void paired(Uplo uplo, idx n, idx threads, Square square, Rectangle rectangle) {
 // One block on the diagonal a thread; the rectangles between them one after the other, each on all cores.
 template <class Square, class Rectangle>
 void strips(Uplo uplo, idx n, idx threads, Square square, Rectangle rectangle) {
-  idx size = 1;
-  parallel(threads, [&](Team team) {
-    if (team.rank == 0) size = team.size;
+  const idx size = parallel(threads, [&](Team team) {
     const Span block = share(n, team);
     if (block.n > 0) square(block);
   });
@@ -52,21 +48,11 @@ void strips(Uplo uplo, idx n, idx threads, Square square, Rectangle rectangle) {
   }
 }
 
-// The SSE2 to SSSE3 sets, also where a reproducibility mode asks for them, have no kernels for the paired
-// way.
-bool older_set() {
-  const int mode = serv::cbwr_get(1);
-  const int branch = mode == 2 ? serv::cbwr_get_auto_branch() : mode;
-  return serv::cpu_detect() < 2 || (branch >= 3 && branch <= 7);
-}
-
 // Whether SYR2K takes the paired way: measured on the AVX and AVX2 sets.
 bool syr2k_pairs(Uplo uplo, Op trans, idx n, idx k, idx t) {
   const int code = serv::cpu_detect();
   if (code != 4 && code != 5) return false;
-  const int mode = serv::cbwr_get(1);
-  const int branch = mode == 2 ? serv::cbwr_get_auto_branch() : mode;
-  if (branch != 1 && branch != 9 && branch != 10) return false;
+  if (const Branch b = branch(); b != Branch::Off && b != Branch::Avx && b != Branch::Avx2) return false;
   if (n >= 100 && k >= 100) return true;
   if (trans != NoTrans) return false;
   struct Row {
@@ -84,19 +70,20 @@ bool syr2k_pairs(Uplo uplo, Op trans, idx n, idx k, idx t) {
 // A short and very wide update: every thread sums over its part of the depth into a triangle of its own.
 bool update_by_depth(Uplo uplo, Op trans, idx n, idx k, idx threads, double alpha, CMat a, double beta,
                      DMat c) {
-  const Scratch<double> results((threads - 1) * n * n);
-  if (serv::check_ptr(results.get(), "syrk")) return false;
+  auto* const results = static_cast<double*>(serv::malloc((threads - 1) * n * n * sizeof(double), 128));
+  if (serv::check_ptr(results, "syrk")) return false;
   parallel(threads, [&](Team team) {
     const Span depth = share(k, team);
-    const DMat own = team.rank == 0 ? c : DMat{results.get() + (team.rank - 1) * n * n, n};
+    const DMat own = team.rank == 0 ? c : DMat{results + (team.rank - 1) * n * n, n};
     xdsyrk(uplo, trans, n, depth.n, alpha, block(trans, a, 0, depth.from), team.rank == 0 ? beta : 0, own);
     team.barrier();
     for (idx j = 1 + team.rank; j <= n; j += team.size)
       for (idx t = 1; t < team.size; ++t) {
-        const DMat part{results.get() + (t - 1) * n * n, n};
+        const DMat part{results + (t - 1) * n * n, n};
         for (idx i = uplo == Upper ? 1 : j; i <= (uplo == Upper ? j : n); ++i) c(i, j) += part(i, j);
       }
   });
+  serv::free(results);
   return true;
 }
 
@@ -111,13 +98,13 @@ void dsyrk(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta,
     gemm(trans, other(trans), rows.n, columns.n, k, alpha, block(trans, a, rows.from, 0),
          block(trans, a, columns.from, 0), beta, c.from(rows.from + 1, columns.from + 1));
   };
-  if (older_set()) {
+  if (serv::cpu_detect() < 2 || sse2_branch()) {
     if ((alpha == 0 || k == 0) && beta == 1) return;
-    const idx threads = n <= 16 ? 1 : serv::domain_get_max_threads(serv::BlasDomain);
+    const idx threads = n <= 16 ? 1 : allowed_threads();
     return threads <= 1 ? square({0, n}) : strips(uplo, n, threads, square, rectangle);
   }
   if (n == 4) return dsyrk_4k(uplo, trans, n, k, alpha, a, beta, c);
-  const idx threads = serv::domain_get_max_threads(serv::BlasDomain);
+  const idx threads = allowed_threads();
   if (k >= 20 * n && n >= 16 && n <= 499 && threads >= 2 &&
       update_by_depth(uplo, trans, n, k, threads, alpha, a, beta, c))
     return;
@@ -139,55 +126,10 @@ void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, dou
     gemm(trans, other(trans), rows.n, columns.n, k, alpha, block(trans, b, rows.from, 0),
          block(trans, a, columns.from, 0), 1, part);
   };
-  const idx threads = k == 0 || n <= 16 ? 1 : serv::domain_get_max_threads(serv::BlasDomain);
+  const idx threads = k == 0 || n <= 16 ? 1 : allowed_threads();
   if (threads <= 1) return square({0, n});
   if (syr2k_pairs(uplo, trans, n, k, threads)) paired(uplo, n, threads, square, rectangle);
   else strips(uplo, n, threads, square, rectangle);
-}
-
-void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta, DMat c) {
-  if (m <= 0 || n <= 0) return;
-  if (alpha == 0) {
-    if (beta != 1) dgemm_mscale(m, n, beta, c);
-    return;
-  }
-  if (offloaded("DSYMM", m, n)) return;
-  const idx order = side == Left ? m : n, free = side == Left ? n : m;
-  const idx threads = m <= 16 && n <= 16 ? 1 : serv::domain_get_max_threads(serv::BlasDomain);
-  // The rows (left) or columns (right) of C that belong to a part of A, and the free ones.
-  const auto part = [=](auto x, Span of_order, Span of_free) {
-    return side == Left ? x.from(of_order.from + 1, of_free.from + 1)
-                        : x.from(of_free.from + 1, of_order.from + 1);
-  };
-  parallel(threads, [&](Team team) {
-    if (free / team.size >= 320 || order <= free || team.size == 1) {
-      const Span s = share(free, team), all{0, order};
-      if (s.n > 0)
-        xdsymm(side, uplo, side == Left ? m : s.n, side == Left ? s.n : n, alpha, a, part(b, all, s), beta,
-               part(c, all, s));
-      return;
-    }
-    const Span own = share(order, team), all{0, free};
-    if (own.n <= 0) return;
-    double once = beta;
-    const DMat band = part(c, own, all);
-    // The stored triangle gives A's block beside the diagonal one, straight or mirrored.
-    const auto beside = [&](Span terms) {
-      if (terms.n <= 0) return;
-      const bool stored = uplo == Lower ? terms.from < own.from : terms.from > own.from;  // at (own, terms)
-      const CMat block = stored ? a.from(own.from + 1, terms.from + 1) : a.from(terms.from + 1, own.from + 1);
-      const CMat right = part(b, terms, all);
-      if (side == Left)
-        xdgemm(stored ? NoTrans : Trans, NoTrans, own.n, n, terms.n, alpha, block, right, once, band);
-      else xdgemm(NoTrans, stored ? Trans : NoTrans, m, own.n, terms.n, alpha, right, block, once, band);
-      once = 1;
-    };
-    beside({0, own.from});
-    xdsymm(side, uplo, side == Left ? own.n : m, side == Left ? n : own.n, alpha,
-           a.from(own.from + 1, own.from + 1), part(b, own, all), once, band);
-    once = 1;
-    beside({own.from + own.n, order - own.from - own.n});
-  });
 }
 
 }  // namespace blas

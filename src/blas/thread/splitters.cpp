@@ -1,0 +1,184 @@
+#include "blas/thread/splitters.hpp"
+
+#include "base/scratch.hpp"
+#include "base/team.hpp"
+#include "blas/blas.hpp"
+#include "blas/thread/settings.hpp"
+
+namespace blas {
+namespace {
+
+constexpr idx line = 8;  // doubles in a cache line
+
+// Elements from .. from+n-1 (counted from 0) of a vector of `length`, again as a BLAS vector.
+template <class T>
+Vec<T> piece(Vec<T> v, idx length, Span s) {
+  return {v.p + (v.inc >= 0 ? s.from : s.from + s.n - length) * v.inc, v.inc};
+}
+
+// value + the `count` partial results, in an order that depends on their number alone.
+double combine(double value, idx count, CVec partial) {
+  double sums[16]{};
+  idx t = 1;
+  for (; t + 15 <= count; t += 16)
+    for (int j = 0; j < 16; ++j) sums[j] += partial(t + j);
+  const auto every_other = [](const double* s) {
+    return ((s[0] + s[2]) + (s[4] + s[6])) + ((s[8] + s[10]) + (s[12] + s[14]));
+  };
+  double a = every_other(sums), b = every_other(sums + 1);
+  for (; t < count; t += 2) a += partial(t), b += partial(t + 1);
+  if (t == count) value += partial(t);
+  return value + (a + b);
+}
+
+template <class X, class Y, class Kernel>
+void by_pieces(idx threads, idx n, Vec<X> x, Vec<Y> y, Kernel kernel) {
+  parallel(threads, [=](Team team) {
+    const Span s = share(n, team, line);
+    if (s.n > 0) kernel(s.n, piece(x, n, s), piece(y, n, s));
+  });
+}
+
+template <class T, class Kernel>
+double sum_of_pieces(idx threads, idx n, Vec<T> x, Vec<T> y, Kernel kernel) {
+  const auto sum_in = [&](double* partial) {
+    const idx size = parallel(threads, [=](Team team) {
+      const Span s = share(n, team, line);
+      partial[team.rank] = kernel(s.n, piece(x, n, s), piece(y, n, s));
+    });
+    return size == 1 ? partial[0] : combine(0, size, {partial});
+  };
+  if (double few[128]; threads <= 128) return sum_in(few);
+  const Scratch<double> many(threads, 64);
+  return serv::check_ptr(many.get(), "dot") ? kernel(n, x, y) : sum_in(many.get());
+}
+
+// The elements of y before its first whole cache line. They go to the first thread, so that no two threads
+// write to one line. A row's sum may depend on its place in a piece: in a reproducibility mode the cuts must
+// not follow the address.
+idx before_first_line(idx m, DVec y) {
+  if (y.inc != 1 || branch() != Branch::Off) return 0;
+  return min<idx>(m, -(reinterpret_cast<std::uintptr_t>(y.p) / sizeof(double)) % line);
+}
+
+// Every thread makes a partial vector of all results from its part of the terms.
+void gemv_by_terms(idx threads, Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
+  // Each vector on cache lines of its own: the kernel passes over it again and again.
+  const idx results = trans == NoTrans ? m : n, apart = round_up(results, line);
+  const Scratch<double> area(apart * threads, 64);
+  if (!area) return xdgemv(trans, m, n, alpha, a, x, beta, y);
+  const DMat partial{area.get(), apart};
+  const idx size = parallel(threads, [&](Team team) {
+    if (team.size == 1) return xdgemv(trans, m, n, alpha, a, x, beta, y);
+    const Span s = share(trans == NoTrans ? n : m, team);
+    const DVec own = partial.down(1, team.rank + 1);
+    for (idx i = 1; i <= results; ++i) own(i) = 0;
+    if (trans == NoTrans) xdgemv(trans, m, s.n, alpha, a.from(1, s.from + 1), piece(x, n, s), 1, own);
+    else xdgemv(trans, s.n, n, alpha, a.from(s.from + 1, 1), piece(x, m, s), 1, own);
+  });
+  if (size == 1) return;
+  y = y.first(results);
+  for (idx i = 1; i <= results; ++i)
+    y(i) = combine(beta == 0 ? 0 : beta == 1 ? y(i) : beta * y(i), size, partial.right(i, 1));
+}
+
+// A triangle has long lines at one end, so the two halves of the team take parts of different length.
+Span triangle_share(idx n, Team team, bool long_first) {
+  const idx half = team.size / 2, first = n <= 1024 ? n / 2 : long_first ? n / 3 : 2 * n / 3;
+  const idx each = round_down(first / half, line);
+  if (team.rank < half) return {team.rank * each, each};
+  const Span s = share(n - half * each, {team.rank - half, team.size - half}, line);
+  return {half * each + s.from, s.n};
+}
+
+// part(own, reach) for each thread's lines of a triangle, which reach from the diagonal to the triangle's end
+// where the long lines come first, else from its beginning to the diagonal. A team of one does the whole.
+template <class Whole, class Part>
+void by_lines(idx threads, idx n, bool long_first, Whole whole, Part part) {
+  parallel(threads, [&](Team team) {
+    if (team.size == 1) return whole();
+    const Span own = triangle_share(n, team, long_first);
+    if (own.n > 0) part(own, long_first ? Span{own.from, n - own.from} : Span{0, own.end()});
+  });
+}
+
+}  // namespace
+
+double ddot_omp(idx threads, idx n, CVec x, CVec y) { return sum_of_pieces(threads, n, x, y, xddot); }
+double dsdot_omp(idx threads, idx n, Vec<const float> x, Vec<const float> y) {
+  return sum_of_pieces(threads, n, x, y, xdsdot);
+}
+void daxpy_omp(idx threads, idx n, double alpha, CVec x, DVec y) {
+  by_pieces(threads, n, x, y, [=](idx k, CVec xs, DVec ys) { xdaxpy(k, alpha, xs, ys); });
+}
+void dcopy_omp(idx threads, idx n, CVec x, DVec y) { by_pieces(threads, n, x, y, xdcopy); }
+void dswap_omp(idx threads, idx n, DVec x, DVec y) { by_pieces(threads, n, x, y, xdswap); }
+void drot_omp(idx threads, idx n, DVec x, DVec y, double c, double s) {
+  by_pieces(threads, n, x, y, [=](idx k, DVec xs, DVec ys) { xdrot(k, xs, ys, c, s); });
+}
+
+void dgemv_omp(idx threads, Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
+  if (trans == NoTrans ? few_long_sums(m, n) : few_long_sums(n, m))
+    return gemv_by_terms(threads, trans, m, n, alpha, a, x, beta, y);
+  if (trans == Trans) {
+    parallel(threads, [=](Team team) {
+      const Span s = share(n, team);
+      if (s.n > 0) xdgemv(trans, m, s.n, alpha, a.from(1, s.from + 1), x, beta, piece(y, n, s));
+    });
+  } else {
+    parallel(threads, [=, lead = before_first_line(m, y)](Team team) {
+      const Span lines = share(m - lead, team, line);
+      const Span s = team.rank == 0 ? Span{0, lead + lines.n} : Span{lead + lines.from, lines.n};
+      if (s.n > 0) xdgemv(trans, s.n, n, alpha, a.from(s.from + 1, 1), x, beta, piece(y, m, s));
+    });
+  }
+}
+
+void dsymv_omp(idx threads, Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
+  parallel(threads, [=](Team team) {
+    const idx blocks = max<idx>(1, round_down(team.size, 2));
+    const Span own = team.rank < blocks ? share(n, {team.rank, blocks}, line) : Span{};
+    if (own.n <= 0) return;
+    const idx i = own.from + 1;
+    const DVec result = piece(y, n, own);
+    xdsymv(uplo, own.n, alpha, a.from(i, i), piece(x, n, own), beta, result);
+    // The rectangles on both sides of the block: one is stored as it stands, the other one mirrored.
+    for (const Span terms : {Span{0, own.from}, Span{own.end(), n - own.end()}}) {
+      if (terms.n == 0) continue;
+      const idx j = terms.from + 1;
+      if ((j < i) == (uplo == Lower))
+        xdgemv(NoTrans, own.n, terms.n, alpha, a.from(i, j), piece(x, n, terms), 1, result);
+      else xdgemv(Trans, terms.n, own.n, alpha, a.from(j, i), piece(x, n, terms), 1, result);
+    }
+  });
+}
+
+void dsyr_omp(idx threads, Uplo uplo, idx n, double alpha, CVec x, DMat a) {
+  const auto whole = [&] { xdsyr(uplo, n, alpha, x, a); };
+  by_lines(threads, n, uplo == Lower, whole, [&](Span own, Span rows) {
+    xdsyr_in_thread(uplo, own.n, alpha, piece(x, n, rows), a.from(rows.from + 1, own.from + 1),
+                    rows.n - own.n);
+  });
+}
+
+void dsyr2_omp(idx threads, Uplo uplo, idx n, double alpha, CVec x, CVec y, DMat a) {
+  const auto whole = [&] { xdsyr2(uplo, n, alpha, x, y, a); };
+  by_lines(threads, n, uplo == Lower, whole, [&](Span own, Span rows) {
+    xdsyr2_in_thread(uplo, own.n, alpha, piece(x, n, rows), piece(y, n, rows),
+                     a.from(rows.from + 1, own.from + 1), rows.n - own.n);
+  });
+}
+
+void dtrmv_omp(idx threads, Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
+  const auto whole = [&] { xdtrmv(uplo, trans, diag, n, a, x); };
+  const Scratch<double> old(n);  // the threads overwrite x while others still need it
+  if (serv::check_ptr(old.get(), "trmv")) return whole();
+  xdcopy(n, x, {old.get()});
+  by_lines(threads, n, (uplo == Upper) == (trans == NoTrans), whole, [&](Span own, Span terms) {
+    const CMat part =
+        trans == NoTrans ? a.from(own.from + 1, terms.from + 1) : a.from(terms.from + 1, own.from + 1);
+    xdtrmv_in_thread(uplo, trans, diag, terms.n, part, piece(x, n, own), own.n, old.get() + terms.from);
+  });
+}
+
+}  // namespace blas
