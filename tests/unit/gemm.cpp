@@ -6,6 +6,7 @@
 #include <limits>
 #include <random>
 
+#include "serv/services.hpp"
 #include "support/plain.hpp"
 #include "support/sets.hpp"
 
@@ -99,20 +100,20 @@ TEST_P(Gemm, IsExactAroundTheBlocks) {
 // The product by its descriptor, with operands that several hands packed in slices.
 TEST_P(Gemm, TakesPackedOperands) {
   if (!gemm.dgemm_api_support()) GTEST_SKIP();
-  for (int version : {0, 2, 4, 8, 16, 32, 64, 128, 256, 7})
+  for (int version : {0, 2, 4, 8, 16, 32, 64, 128, 256, 7, 1, 512})
     for (auto [ta, tb] : letters) {
-      GemmDescriptor desc;
-      gemm.dgemm_zero_desc(desc);
+      GemmDescriptor desc{};
       gemm.dgemm_get_optimal_kernel(desc);
-      const idx m = version == 8 ? 3 * desc.mr : 5 * desc.mr + 3, n = 3 * desc.nr + 1, k = 77;
-      const idx depth = round_up(k, desc.kr);
-      const idx alpha = 3, a_panel = desc.mr * depth, b_panel = desc.nr * depth;
-      desc.get_blks_size(m, n, k, desc);
+      const idx m = version == 8 ? 3 * desc.mr : 301, n = 4 * desc.nr - 1, k = 77;
+      const idx depth = round_up(k, desc.kr), a_panel = desc.mr * depth, b_panel = desc.nr * depth;
+      const double alpha = 3, beta = version == 64 ? 1 : -2;
+      // Blocks that end inside tiles.
+      if (version == 128) gemm.dgemm_set_blks_size(101, 11, 30, desc);
       Matrix a = ta == NoTrans ? Matrix(m, k, 1) : Matrix(k, m, 1);
       Matrix b = tb == NoTrans ? Matrix(k, n, 2) : Matrix(n, k, 2);
       Matrix c(m, n, 3), expected = c;
       const auto block = [](Op op, CMat x, idx i, idx j) {
-        return op == NoTrans ? x.from(i + 1, j + 1) : x.from(j + 1, i + 1);
+        return op == NoTrans ? &x(i + 1, j + 1) : &x(j + 1, i + 1);
       };
       CMat given_a = a.view(), given_b = b.view();
       std::vector<double> packed_a(round_up(m, desc.mr) * depth, nan);
@@ -120,28 +121,57 @@ TEST_P(Gemm, TakesPackedOperands) {
       if (version == 8 || version == 16 || version == 64) {
         const idx cut = 2 * desc.mr;
         const auto pack = [&](idx i, idx rows, idx l, idx steps) {
-          desc.pack_a[ta == Trans](rows, steps, block(ta, a.view(), i, l),
-                                   packed_a.data() + i * depth + l * desc.mr, a_panel, alpha);
+          (ta == NoTrans ? desc.copyan : desc.copyat)(rows, steps, block(ta, a.view(), i, l), a.view().ld,
+                                                      packed_a.data() + i * depth + l * desc.mr, a_panel,
+                                                      &alpha);
         };
-        // Where the depth has a unit, it can be cut as well.
-        const idx half = desc.kr > 1 ? 10 * desc.kr : k;
+        // The SSE sets can cut the depth as well.
+        const idx half = desc.kr == 4 ? 40 : k;
         pack(0, cut, 0, k);
         pack(cut, m - cut, 0, half);
-        pack(cut, m - cut, half, k - half);
+        if (half < k) pack(cut, m - cut, half, k - half);
         given_a = {packed_a.data(), a_panel};
       }
       if (version == 32 || version == 64) {
-        const idx cut = desc.nr;
-        desc.pack_b[tb == Trans](k, cut, b.view(), packed_b.data(), b_panel);
-        desc.pack_b[tb == Trans](k, n - cut, block(tb, b.view(), 0, cut), packed_b.data() + cut * depth,
-                                 b_panel);
+        const auto pack = [&](idx j, idx columns) {
+          (tb == NoTrans ? desc.copybn : desc.copybt)(k, columns, block(tb, b.view(), 0, j), b.view().ld,
+                                                      packed_b.data() + j * depth, b_panel, nullptr);
+        };
+        pack(0, desc.nr);
+        pack(desc.nr, n - desc.nr);
         given_b = {packed_b.data(), b_panel};
       }
-      const int status =
-          gemm.xdgemm_par(ta, tb, m, n, k, alpha, given_a, given_b, 1, c.view(), version, desc);
-      EXPECT_EQ(status, version == 7);
-      if (version != 7) plain::xdgemm(ta, tb, m, n, k, alpha, a.view(), b.view(), 1, expected.view());
+      const bool known = version != 7 && version != 1 && version != 512;
+      EXPECT_EQ(gemm.xdgemm_par(ta, tb, m, n, k, alpha, given_a, given_b, beta, c.view(), version, desc),
+                !known);
+      if (known) plain::xdgemm(ta, tb, m, n, k, alpha, a.view(), b.view(), beta, expected.view());
       ASSERT_TRUE(c == expected) << "version " << version << ' ' << char(ta) << char(tb);
+    }
+}
+
+// A host's own product: areas, packing and kernel through the slots, B packed or as it is.
+TEST_P(Gemm, LendsAllThatAProductNeeds) {
+  if (!gemm.dgemm_api_support()) GTEST_SKIP();
+  for (const int b_form : {packing::PackedB, packing::SourceB})
+    for (const double beta : {0., 5.}) {
+      GemmDescriptor desc{};
+      gemm.dgemm_get_optimal_kernel(desc);
+      const idx m = 35, n = 67, k = 13;
+      const double alpha = -2;
+      desc.get_blks_size(m, n, 100, desc);
+      void* block;
+      ASSERT_EQ(desc.get_bufs_size(packing::AllAreas, packing::ClippedBlocks, m, n, 100, desc), 0);
+      ASSERT_EQ(desc.get_bufs(packing::AllAreas, block, desc), 0);
+      Matrix a(m, k, 1), b(n, k, 2), c(m, n, 3), expected = c;
+      const bool packed = b_form == packing::PackedB;
+      desc.copyan(m, k, a.view().p, a.view().ld, desc.a.area, desc.a.panel_size, &alpha);
+      if (packed) desc.copybc(k, n, b.view().p, b.view().ld, desc.b.area, desc.b.panel_size, nullptr);
+      desc.ker("n", "c", m, n, packed ? round_up(k, desc.kr) : k, nullptr, desc.a.area, desc.a.panel_size,
+               packed ? desc.b.area : b.view().p, packed ? desc.b.panel_size : b.view().ld, beta, c.view().p,
+               c.view().ld, desc.ext.area, b_form);
+      serv::deallocate(block);
+      plain::xdgemm(NoTrans, Trans, m, n, k, alpha, a.view(), b.view(), beta != 0, expected.view());
+      EXPECT_TRUE(c == expected) << b_form << ' ' << beta;
     }
 }
 

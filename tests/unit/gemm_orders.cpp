@@ -89,7 +89,7 @@ TEST(GemmOrders, TilesCutTheDepthWhereTheSetSays) {
       {"def", bdz, 600, {{0, 600}}, 12, 4, true},
       {"avx512_orq", &blas::Gemm::xdgemm_hi_thr_bdz, 600, {{0, 600}}, 12, 4, true},
   };
-  const idx m = 27, n = 23;
+  const idx m = 27, n = 31;
   for (const Tiled& q : cases)
     for (const KernelSet& set : kernel_sets())
       if (q.set == std::string(set.name))
@@ -200,7 +200,7 @@ TEST(GemmOrders, RefusedMemoryIsReportedOnceAndTheProductComplete) {
       const bool lent = !bdz && set.gemm.dgemm_api_support();
       if (lent && product != &blas::Gemm::xdgemm) continue;
       for (const bool refused : {false, true})
-        for (auto [m, n, k] : {std::array<idx, 3>{31, 18, 5}, {13, 7, 260}, {513, 9, 130}, {12, 5003, 6}})
+        for (auto [m, n, k] : {std::array<idx, 3>{31, 18, 5}, {13, 7, 260}, {513, 33, 130}, {12, 5003, 6}})
           for (auto [ta, tb] : letters) {
             Matrix a(ta, m, k, integers((m + 2) * (k + 2), 1)), b(tb, k, n, integers((k + 2) * (n + 2), 2));
             Matrix c(NoTrans, m, n, integers((m + 2) * n, 3)), expected = c;

@@ -14,9 +14,9 @@
   EXPORT void symbol(dgemm_set_blks_size)(idx mb, idx nb, idx kb, GemmDescriptor * desc) {            \
     scope::dgemm_set_blks_size(mb, nb, kb, *desc);                                                    \
   }                                                                                                   \
-  EXPORT std::int32_t symbol(dgemm_get_bufs_size)(std::int32_t code, std::int32_t mode, const idx* m, \
-                                                  const idx* n, const idx* k, GemmDescriptor* desc) { \
-    return scope::dgemm_get_bufs_size(code, mode, *m, *n, *k, *desc);                                 \
+  EXPORT std::int32_t symbol(dgemm_get_bufs_size)(std::int32_t code, std::int32_t mode, const idx& m, \
+                                                  const idx& n, const idx& k, GemmDescriptor& desc) { \
+    return scope::dgemm_get_bufs_size(code, mode, m, n, k, desc);                                     \
   }                                                                                                   \
   EXPORT std::int32_t symbol(xdgemm_par)(PARAMETERS_13, std::int32_t version, GemmDescriptor* desc) { \
     void* const p[]{ARGUMENTS_13};                                                                    \

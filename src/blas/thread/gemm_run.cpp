@@ -30,13 +30,13 @@ struct Run {
   }
   void pack_a(Span rows, Span depth, double* to, idx panel) const {
     if (rows.n > 0)
-      desc.pack_a[job.ta == Trans](rows.n, depth.n, block(job.ta, job.a, rows.from, depth.from), to, panel,
-                                   job.alpha);
+      (job.ta == NoTrans ? desc.copyan : desc.copyat)(
+          rows.n, depth.n, block(job.ta, job.a, rows.from, depth.from).p, job.a.ld, to, panel, &job.alpha);
   }
   void pack_b(Span depth, Span columns, double* to, idx panel) const {
     if (columns.n > 0)
-      desc.pack_b[job.tb == Trans](depth.n, columns.n, block(job.tb, job.b, depth.from, columns.from), to,
-                                   panel);
+      (job.tb == NoTrans ? desc.copybn : desc.copybt)(
+          depth.n, columns.n, block(job.tb, job.b, depth.from, columns.from).p, job.b.ld, to, panel, nullptr);
   }
 
   void rows() const {

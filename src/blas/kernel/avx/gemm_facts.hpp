@@ -14,15 +14,26 @@ struct GemmFacts {
   static constexpr Chains chains(Panel p, Panel q) {
     return p.width <= 4 && q.width == 1 ? Chains{2, 4} : Chains{};
   }
-  static constexpr idx thin = 9, tall = 70;
-  static constexpr int versions = 2 | 8 | 32 | 128;
-  static bool small(const blas::GemmCall& g) {
-    if (multiplied_in_place<GemmFacts>(g)) return true;
-    const bool thin = g.alpha != 0 && (g.m < 8 || g.n < 4);
-    if (thin) unblocked(g);
-    return thin;
+  static constexpr idx block_rows = 192;
+  static constexpr bool strided = false;
+  using Own = GemmFacts;
+  using Extended = FoursByEights;
+
+  static constexpr idx min_m = 2, min_n = 2, min_k = 2;
+  static constexpr int version_set = 2 | 8 | 32 | 128, ext_factor = 4;
+  static constexpr Areas areas{.spare = 512};
+  static idx depth(idx k) { return block_depth(k, 256); }
+  static void propose(idx m, idx n, idx k, GemmDescriptor& desc) {
+    desc.mb = round_up(min(max(m, mr), 5000), mr);
+    set_if_zero(desc.nb, round_up(min(max(n, nr), k >= 32 ? 256 : 16), nr));
+    set_if_zero(desc.kb, depth(k));
   }
-  static Blocks blocks(idx, idx, idx k) { return {192, 4096, block_depth(k, 256)}; }
+  static int own_version(const idx&, const idx&, const GemmDescriptor&) { return packing::PackAInStrips; }
+
+  static constexpr idx narrow = 9, tall = 70;
+  static bool small(const blas::GemmCall& g) { return multiplied_in_place<GemmFacts>(g); }
+  static bool thin(const blas::GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
+  static constexpr auto unblocked = &::unblocked;
 };
 
 using Lent = LentProduct<GemmFacts>;

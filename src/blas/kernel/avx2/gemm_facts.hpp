@@ -14,10 +14,31 @@ struct GemmFacts {
     const bool two = p.width <= 4 && !(q.width == 2 && p.width > 1);
     return two ? Chains{2, 4} : Chains{};
   }
-  static constexpr idx thin = 10, tall = 100;
-  static constexpr int versions = 2 | 8 | 32 | 128;
+  static constexpr idx block_rows = 240;
+  static constexpr bool strided = false;
+  using Own = GemmFacts;
+  using Extended = FoursByEights;
+
+  static constexpr idx min_m = 8, min_n = 4, min_k = 4;
+  static constexpr int version_set = 2 | 8 | 32 | 128, ext_factor = 1;
+  static constexpr Areas areas{
+      .spare = 0, .a_align_log2 = 21, .a_offset = 1664, .b_offset = 768, .b_first = true};
+  static idx depth(idx k) { return block_depth(k, 192); }
+  static void propose(idx m, idx n, idx k, GemmDescriptor& desc) {
+    desc.mb = round_up(min(max(m, mr), 5000), mr);
+    set_if_zero(desc.nb, round_up(min(max(n, nr), k >= 48 ? 192 : 24), nr));
+    set_if_zero(desc.kb, depth(k));
+  }
+  static int own_version(const idx&, const idx&, const GemmDescriptor&) { return packing::PackAInStrips; }
+
+  static constexpr idx narrow = 10, tall = 100;
   static bool small(const blas::GemmCall& g) { return multiplied_in_place<GemmFacts>(g); }
-  static Blocks blocks(idx, idx, idx k) { return {240, 4096, block_depth(k, 192)}; }
+  // Only one of the least sizes counts, in xdgemm_par too.
+  static constexpr bool one_minimum = true;
+  static bool thin(const blas::GemmCall& g) {
+    return g.ta != NoTrans && g.tb == NoTrans ? g.m < min_m : g.n < min_n;
+  }
+  static constexpr auto unblocked = &::unblocked;
 
   // C from A B with A of order 6: the sums of this one size have orders of their own.
   template <class Put>

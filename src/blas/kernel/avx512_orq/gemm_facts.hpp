@@ -6,14 +6,36 @@
 
 namespace {
 
-struct GemmFacts {
-  static constexpr idx mr = 24, nr = 8, kr = 1;
+// Every element is one chain, whatever its tile. This one loads 11 values for 24 products, the one that is
+// lent 31 for 30.
+struct OwnFormat {
+  static constexpr idx mr = 24, nr = 8, kr = 1, block_rows = 144;
   using Rows = Panels<Panel{24}, Panel{16}, Panel{8, 5}, Panel{4}, Panel{2}, Panel{1}>;
   using Columns = Panels<Panel{8, 6}, Panel{4}, Panel{2}, Panel{1}>;
   static constexpr Chains chains(Panel, Panel) { return {}; }
-  static constexpr int versions = 2 | 8 | 32;
+};
+
+struct GemmFacts {
+  static constexpr idx mr = 8, nr = 30, kr = 8, block_rows = 144;
+  using Rows = Panels<Panel{8, 1}>;
+  using Columns = Panels<Panel{30, 1}>;
+  static constexpr Chains chains(Panel, Panel) { return {}; }
+  static constexpr bool strided = false, always_scales = true;
+  using Own = OwnFormat;
+  using Extended = GemmFacts;
+
+  static constexpr idx min_m = 8, min_n = 30, min_k = 8;
+  static constexpr int version_set = 2 | 8 | 32, ext_factor = 4;
+  static constexpr Areas areas{.spare = 512};
+  static idx depth(idx) { return 336; }
+  static void propose(idx, idx, idx k, GemmDescriptor& desc) {
+    desc.mb = 4096, desc.nb = 120, desc.kb = depth(k);
+  }
+  static int own_version(const idx&, const idx&, const GemmDescriptor&) { return packing::PackBoth; }
+
   static bool small(const blas::GemmCall& g) { return added_small(g); }
-  static Blocks blocks(idx, idx, idx) { return {144, 4096, 336}; }
+  static bool thin(const blas::GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
+  static constexpr auto unblocked = &::unblocked;
 };
 
 using Lent = LentProduct<GemmFacts>;

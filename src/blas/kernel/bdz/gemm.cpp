@@ -5,7 +5,7 @@
 namespace {
 
 struct Facts {
-  static constexpr idx mr = 12, nr = 4;
+  static constexpr idx mr = 12, nr = 4, kr = 1;
   using Rows = Panels<Panel{12}>;
   using Columns = Panels<Panel{4}>;
   static constexpr Chains chains(Panel, Panel) { return {}; }
@@ -18,7 +18,7 @@ bool add_region(const blas::GemmCall& g) {
   const Scratch<double> work((block.m + block.n) * block.k);
   if (serv::check_ptr(work.get(), "xdgemm")) return false;
   const Factors f{{a.p, a.ld, ta == NoTrans}, {b.p, b.ld, tb != NoTrans}, false, false};
-  BlockedProduct<Facts>::multiply_blocks(m, n, k, alpha, f, false, c, block, work.get());
+  BlockedProduct<Facts>::multiply_blocks(m, n, k, alpha, f, 1, c, block, work.get());
   return true;
 }
 

@@ -9,24 +9,55 @@ namespace {
 struct GemmFacts {
   static constexpr idx mr = 4, nr = 4, kr = 4;
   using Rows = Panels<Panel{4}, Panel{4, 3}, Panel{4, 2, 2}, Panel{4, 1, 1}>;
-  using Columns = Panels<Panel{4}, Panel{2}, Panel{1}>;
+  using Columns = Panels<Panel{4}, Panel{3}, Panel{2}, Panel{1}>;
   // The last one to three rows have their steps in the lanes.
   static constexpr Chains chains(Panel p, Panel q) {
     if (p.least == 4) return {};
-    if (q.width == 4) return {2, 2};
+    if (q.used == 4) return {2, 2};
     return {p.used == 1 ? 8 : 2, 8};
   }
-  static constexpr int versions = 2 | 4 | 8 | 16 | 32 | 64 | 256;
-  static bool small(const blas::GemmCall& g) {
-    if (added_in_turn(g)) return true;
-    const bool thin = g.alpha != 0 && (g.m < 4 || g.n < 4 || g.k < 4);
-    if (thin) unblocked(g);
-    return thin;
+  static constexpr idx block_rows = 192;
+  static constexpr bool strided = true;
+  using Own = GemmFacts;
+  struct Extended;
+
+  static int kind() { return serv::cpuhasulx() != 0; }
+  static constexpr idx min_m = 2, min_n = 2, min_k = 2;
+  static constexpr int version_set = 2 | 4 | 8 | 16 | 32 | 64 | 256, ext_factor = 2;
+  static constexpr Areas areas{.spare = 4096};
+  static idx depth(idx k) { return block_depth(k, 256, kr); }
+  static void propose(idx, idx n, idx k, GemmDescriptor& desc) {
+    set_if_zero(desc.mb, 512);
+    set_if_zero(desc.nb, min(max(n, nr), 10000));
+    set_if_zero(desc.kb, depth(k));
   }
-  static Blocks blocks(idx, idx, idx k) { return {192, 4096, block_depth(k, 256, kr)}; }
+  static int own_version(idx n, idx k, const GemmDescriptor& desc) {
+    return 8 * min(desc.kb, k) * min(desc.nb, n) > 4 << 20 ? packing::PackBoth : packing::PackA;
+  }
+
+  static bool small(const blas::GemmCall& g) { return added_in_turn(g); }
+  static bool thin(const blas::GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
+  static constexpr auto unblocked = &::unblocked;
+};
+struct GemmFacts::Extended : GemmFacts {
+  static constexpr bool sums = true;
 };
 
-using Lent = LentProduct<GemmFacts>;
+// The kernel for processors with SSE4.1. Its last panel of B has an even width.
+struct OvkFacts : GemmFacts {
+  using Columns = Panels<Panel{4}, Panel{4, 3, 3}, Panel{2}, Panel{2, 1, 1}>;
+  using Extended = OvkFacts;
+
+  static constexpr idx min_m = 4, min_n = 4, min_k = 4;
+  static constexpr int version_set = 2 | 4 | 8 | 16 | 32 | 64, ext_factor = 1;
+  static void propose(idx, idx n, idx k, GemmDescriptor& desc) {
+    set_if_zero(desc.mb, cache_at_most(2, 3 << 20) ? 448 : 1000);
+    set_if_zero(desc.nb, round_up(min(max(n, nr), 10000), nr));
+    set_if_zero(desc.kb, depth(k));
+  }
+};
+
+using Lent = LentProduct<GemmFacts, OvkFacts>;
 struct Product : Lent, OwnProduct<Lent> {};
 
 }  // namespace

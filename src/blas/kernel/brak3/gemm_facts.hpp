@@ -9,23 +9,35 @@ namespace {
 struct GemmFacts {
   static constexpr idx mr = 2, nr = 8, kr = 4;
   using Rows = Panels<Panel{2}, Panel{2, 1, 1}>;
-  using Columns = Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>;
+  using Columns = Panels<Panel{8}, Panel{4}, Panel{4, 3, 3}, Panel{2}, Panel{2, 1, 1}>;
   // An odd last row has its steps in the lanes.
   static constexpr Chains chains(Panel p, Panel q) {
     if (p.used == 2) return {};
-    return q.width >= 4 ? Chains{2, 2} : Chains{8, 8};
+    return q.used >= 4 ? Chains{2, 2} : Chains{8, 8};
   }
-  static constexpr int versions = 2 | 4 | 8 | 16 | 32 | 64;
-  static bool small(const blas::GemmCall& g) {
-    if (added_in_turn(g)) return true;
-    const bool thin = g.alpha != 0 && (g.m < 2 || g.n < 8 || g.k < 4);
-    if (thin) unblocked(g);
-    return thin;
+  static constexpr idx block_rows = 192;
+  static constexpr bool strided = true;
+  using Own = GemmFacts;
+  using Extended = GemmFacts;
+
+  static int kind() { return serv::get_microarchitecture() == 66; }
+  static constexpr idx min_m = 4, min_n = 4, min_k = 4;
+  static constexpr int version_set = 2 | 4 | 8 | 16 | 32 | 64, ext_factor = 1;
+  static constexpr Areas areas{.spare = 512};
+  static idx depth(idx k) { return block_depth(k, 256, kr); }
+  static void propose(idx, idx n, idx k, GemmDescriptor& desc) {
+    set_if_zero(desc.mb, cache_at_most(3, 4 << 20) ? 384 : 640);
+    set_if_zero(desc.nb, round_up(min(max(n, nr), 5000), nr));
+    set_if_zero(desc.kb, depth(k));
   }
-  static Blocks blocks(idx, idx, idx k) { return {192, 4096, block_depth(k, 256, kr)}; }
+  static int own_version(const idx&, const idx&, const GemmDescriptor&) { return packing::PackBoth; }
+
+  static bool small(const blas::GemmCall& g) { return added_in_turn(g); }
+  static bool thin(const blas::GemmCall& g) { return g.m < min_m || g.n < nr || g.k < kr; }
+  static constexpr auto unblocked = &::unblocked;
 };
 
-using Lent = LentProduct<GemmFacts>;
+using Lent = LentProduct<GemmFacts, GemmFacts>;
 struct Product : Lent, OwnProduct<Lent> {};
 
 }  // namespace

@@ -1,8 +1,20 @@
-// The product of a kernel set that lends its packing routines to the threaded driver.
+// The product of a kernel set that lends its packing routines and its kernel through a descriptor.
 #pragma once
 
+#include "blas/kernel/common/gemm/areas.hpp"
 #include "blas/kernel/common/gemm/blocked.hpp"
+#include "blas/kernel/common/gemm/extended.hpp"
+#include "blas/kernel/common/gemm/lent_names.hpp"
 #include "blas/kernel/common/gemm/variants.hpp"
+#include "blas/kernel/common/names.hpp"
+
+// The set's table of kernels, and for each kind of processor the line that suits it (lent_names.hpp).
+#define DATA_OF(set, name) jorv_##set##_##name
+#define DATA_IN(set, name) DATA_OF(set, name)
+#define KERNEL_TABLE DATA_IN(SET, d_all_gemm_ker)
+#define KERNEL_INDEX DATA_IN(SET, d_opt_gemm_ker)
+EXPORT const GemmKernelEntry KERNEL_TABLE[];
+EXPORT const std::int32_t KERNEL_INDEX[];
 
 namespace {
 
@@ -12,79 +24,161 @@ constexpr idx block_depth(idx k, idx full, idx unit = 1) {
   return k <= 256 ? max(128, round_up(k, unit)) : round_up(k / 2, unit);
 }
 
-// Facts::small(call) computes the products that are not worth packing and tells whether it did.
+// The processor tells its caches, and the one of this level, if it has one, is no larger.
+INLINE bool cache_at_most(int level, int bytes) {
+  std::int32_t caches[5];
+  serv::cache_info(caches);
+  return caches[0] != 0 && caches[level] <= bytes;
+}
+
+// What the routines of a descriptor do for one line of the table. Its Facts are a Format (packed.hpp) and:
+//   strided                     panels lie the caller's panel size apart; else that is not looked at
+//   Own, Extended               the formats for what the library packs for itself, and of extended.hpp
+//   min_m, min_n, min_k, version_set, ext_factor, areas
+//   propose(m, n, k, desc)      the blocks that the descriptor answers
 template <class Facts>
-struct LentProduct : BlockedProduct<Facts> {
-  using BlockedProduct<Facts>::mr, BlockedProduct<Facts>::nr, BlockedProduct<Facts>::pack_a;
-  using BlockedProduct<Facts>::pack_b, BlockedProduct<Facts>::multiply_all;
+struct Slots {
+  using Blocked = BlockedProduct<Facts>;
+  static constexpr idx mr = Facts::mr, nr = Facts::nr, kr = Facts::kr;
+
+  INLINE static idx spacing(idx unit, idx depth, const idx& panel_size) {
+    return Facts::strided ? panel_size : unit * round_up(depth, kr);
+  }
+  static void copya(Op op, idx rows, idx depth, CMat a, double* packed, const idx& panel_size, double alpha) {
+    if (depth > 0)
+      Blocked::pack_a(rows, depth, {a.p, a.ld, op == NoTrans}, packed, spacing(mr, depth, panel_size), alpha);
+  }
+  static void copyb(Op op, idx depth, idx columns, CMat b, double* packed, const idx& panel_size) {
+    if (depth > 0)
+      Blocked::pack_b(depth, columns, {b.p, b.ld, op != NoTrans}, packed, spacing(nr, depth, panel_size));
+  }
+  // B in its source form is packed panel by panel into `ext`.
+  static void ker(const char* transb, idx m, idx n, idx k, const double* a, const idx& lda, const double* b,
+                  const idx& ldb, double beta, DMat c, double* ext, int b_form) {
+    const idx depth = round_up(k, kr);
+    const CMat pa{a, spacing(mr, k, lda)};
+    beta = beta != 0;
+    if (b_form == packing::PackedB)
+      return Blocked::multiply(m, n, depth, pa, {b, spacing(nr, k, ldb)}, beta, c);
+    const Lines source{b, ldb, as<Op>(*transb) != NoTrans};
+    for (idx j = 0; j < n; j += nr) {
+      const idx columns = min(n - j, nr);
+      Blocked::pack_b(k, columns, source.from(j, 0), ext, nr * depth);
+      Blocked::multiply(m, columns, depth, pa, {ext, nr * depth}, beta, c.from(1, j + 1));
+    }
+  }
+
+  // The versions of xdgemm_par that are given a packed operand. False: no memory for the other one.
+  static bool multiply_given(blas::GemmCall g, bool a_packed, bool b_packed) {
+    if (a_packed) g.a.ld = spacing(mr, g.k, g.a.ld);
+    if (b_packed) g.b.ld = spacing(nr, g.k, g.b.ld);
+    const Factors f{{g.a.p, g.a.ld, g.ta == NoTrans}, {g.b.p, g.b.ld, g.tb != NoTrans}, a_packed, b_packed};
+    return Blocked::multiply_all(g.m, g.n, g.k, g.alpha, f, g.beta, g.c, g.k);
+  }
+};
+
+// Facts are those of the table's first line, Others those of the rest. The first also tell:
+//   kind()                      which element of the index suits this processor
+//   depth(k)                    the steps that have a sum of their own
+//   own_version(n, k, desc)
+//   small(call)                 computes the products that have a route of their own, and tells whether it
+//   did thin(call)                  a product for unblocked(call), which needs no memory
+template <class Facts, class... Others>
+struct LentProduct {
   static constexpr auto dgemm_mscale = &::dgemm_mscale;
 
-  // C := beta C as far as the product does not do it. False when nothing is left to do.
-  static bool scaled(idx m, idx n, idx k, double alpha, double beta, DMat c) {
-    const bool product = alpha != 0 && k > 0;
-    if (beta != 1 && (beta != 0 || !product)) dgemm_mscale(m, n, beta, c);
-    return product;
+  INLINE static void scale_c(const blas::GemmCall& g) {
+    if (g.beta != 1) dgemm_mscale(g.m, g.n, g.beta, g.c);
+  }
+  static void without_packing(blas::GemmCall g) {
+    scale_c(g);
+    g.beta = 1;
+    Facts::unblocked(g);
+  }
+  INLINE static bool packed(const blas::GemmCall& g, idx depth) {
+    if (g.k < 1) return scale_c(g), true;
+    const Factors f{{g.a.p, g.a.ld, g.ta == NoTrans}, {g.b.p, g.b.ld, g.tb != NoTrans}, false, false};
+    return BlockedProduct<typename Facts::Own>::multiply_all(g.m, g.n, g.k, g.alpha, f, g.beta, g.c, depth);
   }
 
   static void xdgemm(GEMM_ARGUMENTS) {
     if (m < 1 || n < 1) return;
-    if (Facts::small({ta, tb, m, n, k, alpha, a, b, beta, c})) return;
-    if (!scaled(m, n, k, alpha, beta, c)) return;
-    const Factors f{{a.p, a.ld, ta == NoTrans}, {b.p, b.ld, tb != NoTrans}, false, false};
-    multiply_all(m, n, k, alpha, f, beta == 0, c, Facts::blocks(m, n, k));
+    const blas::GemmCall g{ta, tb, m, n, k, alpha, a, b, beta, c};
+    if (Facts::small(g)) return;
+    if (alpha == 0) return scale_c(g);
+    if (Facts::thin(g) || !packed(g, Facts::depth(k))) without_packing(g);
   }
 
   // --- the descriptor ---
 
   static int dgemm_api_support() { return 1; }
-  static void dgemm_zero_desc(GemmDescriptor& desc) { desc = {}; }
+  static void dgemm_zero_desc(GemmDescriptor& desc) {
+    const GemmDescriptor old = desc;
+    __builtin_memset(&desc, 0, sizeof desc);
+    desc.min_m = old.min_m, desc.min_n = old.min_n, desc.min_k = old.min_k, desc.ext_factor = old.ext_factor;
+  }
+  static int dgemm_get_kernel(int index, GemmDescriptor& desc) {
+    if (index < 0 || index > int(sizeof...(Others))) return 1;
+    const GemmKernelEntry& e = KERNEL_TABLE[index];
+    desc.kernel_index = index, desc.version_set = e.version_set, desc.ext_factor = e.ext_factor;
+    desc.mr = e.mr, desc.nr = e.nr, desc.kr = e.kr;
+    desc.min_m = e.min_m, desc.min_n = e.min_n, desc.min_k = e.min_k;
+    desc.get_blks_size = e.get_blks_size, desc.get_bufs_size = e.get_bufs_size, desc.get_bufs = e.get_bufs;
+    desc.copyan = e.copyan, desc.copyat = e.copyat, desc.copyac = e.copyac, desc.copya_ext = e.copya_ext;
+    desc.copybn = e.copybn, desc.copybt = e.copybt, desc.copybc = e.copybc, desc.copyb_ext = e.copyb_ext;
+    desc.ker = e.ker;
+    return 0;
+  }
   static void dgemm_get_optimal_kernel(GemmDescriptor& desc) {
-    desc.versions = Facts::versions;
-    desc.mr = mr, desc.nr = nr, desc.kr = Facts::kr;
-    desc.get_blks_size = [](idx m, idx n, idx k, GemmDescriptor& desc) {
-      const Blocks block = Facts::blocks(m, n, k);
-      desc.mb = block.m;
-      if (desc.nb == 0) desc.nb = block.n;
-      if (desc.kb == 0) desc.kb = block.k;
-    };
-    desc.pack_a[0] = [](idx rows, idx depth, CMat a, double* packed, idx panel, double alpha) {
-      pack_a(rows, depth, {a.p, a.ld, true}, packed, panel / mr, alpha);
-    };
-    desc.pack_a[1] = [](idx rows, idx depth, CMat a, double* packed, idx panel, double alpha) {
-      pack_a(rows, depth, {a.p, a.ld, false}, packed, panel / mr, alpha);
-    };
-    desc.pack_b[0] = [](idx depth, idx columns, CMat b, double* packed, idx panel) {
-      pack_b(depth, columns, {b.p, b.ld, false}, packed, panel / nr);
-    };
-    desc.pack_b[1] = [](idx depth, idx columns, CMat b, double* packed, idx panel) {
-      pack_b(depth, columns, {b.p, b.ld, true}, packed, panel / nr);
-    };
+    if constexpr (sizeof...(Others) == 0) dgemm_get_kernel(KERNEL_INDEX[0], desc);
+    else dgemm_get_kernel(KERNEL_INDEX[Facts::kind()], desc);
   }
   static void dgemm_set_blks_size(idx mb, idx nb, idx kb, GemmDescriptor& desc) {
     desc.mb = mb, desc.nb = nb, desc.kb = kb;
   }
-  static int dgemm_get_bufs_size(int code, int mode, idx m, idx n, idx k, GemmDescriptor& desc) {
-    if (code < 100 || code > 106 || (mode != 107 && mode != 108)) return 1;
-    const bool clipped = mode == 107;
-    const idx rows = round_up(clipped ? min(desc.mb, m) : desc.mb, mr);
-    const idx columns = round_up(clipped ? min(desc.nb, n) : desc.nb, nr);
-    const idx depth = round_up(clipped ? min(desc.kb, k) : desc.kb, desc.kr);
-    if (code == 100 || code == 101 || code == 103 || code == 105) desc.a = {mr * depth, 8 * rows * depth, 12};
-    if (code == 100 || code == 102 || code == 103 || code == 104)
-      desc.b = {nr * depth, 8 * columns * depth, 12};
-    return 0;
+  static int dgemm_get_bufs_size(int request, int sizing, idx m, idx n, idx k, GemmDescriptor& desc) {
+    return size_areas(Facts::areas, request, sizing, m, n, k, desc);
+  }
+
+  // The caller's blocks of rows and columns change bits only where they end inside a tile. Elsewhere the
+  // product takes blocks that suit the caches.
+  static void packed_in_blocks(const blas::GemmCall& g, const GemmDescriptor& desc) {
+    const idx height = desc.mb % desc.mr ? desc.mb : g.m, width = desc.nb % desc.nr ? desc.nb : g.n;
+    bool memory = true;
+    for (idx j = 1; j <= g.n; j += width)
+      for (idx i = 1; i <= g.m; i += height) {
+        blas::GemmCall part = g;
+        part.m = min(g.m - i + 1, height), part.n = min(g.n - j + 1, width), part.c = g.c.from(i, j);
+        part.a = g.ta == NoTrans ? g.a.from(i, 1) : g.a.from(1, i);
+        part.b = g.tb == NoTrans ? g.b.from(1, j) : g.b.from(j, 1);
+        memory = memory && packed(part, desc.kb);
+        if (!memory) without_packing(part);
+      }
   }
 
   static int xdgemm_par(GEMM_ARGUMENTS, int version, GemmDescriptor& desc) {
+    using namespace packing;
     if (m < 1 || n < 1) return 0;
-    // One of the powers of two from 2 to 256, or 0: the set's own choice.
-    if (version < 0 || version > 256 || version == 1 || (version & (version - 1))) return 1;
     if (desc.mb == 0 || desc.nb == 0 || desc.kb == 0) desc.get_blks_size(m, n, k, desc);
-    if (!scaled(m, n, k, alpha, beta, c)) return 0;
-    const bool a_packed = version == 8 || version == 16 || version == 64;
-    const bool b_packed = version == 32 || version == 64;
-    const Factors f{{a.p, a.ld, ta == NoTrans}, {b.p, b.ld, tb != NoTrans}, a_packed, b_packed};
-    multiply_all(m, n, k, alpha, f, beta == 0, c, {desc.mb, desc.nb, desc.kb});
+    if (version == 0) version = Facts::own_version(n, k, desc);
+    if (version < PackBoth || version > PackBInStrips || (version & (version - 1))) return 1;
+    blas::GemmCall g{ta, tb, m, n, k, alpha, a, b, version == GivenBoth ? beta != 0 : beta, c};
+    if (alpha == 0 && version != GivenBoth) return scale_c(g), 0;
+
+    const bool a_packed = version & (GivenAPackB | GivenA | GivenBoth),
+               b_packed = version & (GivenB | GivenBoth);
+    if (a_packed || b_packed) {
+      if (version != GivenBoth) g.k = min(k, desc.kb);
+      constexpr bool (*given[])(blas::GemmCall, bool, bool){Slots<Facts>::multiply_given,
+                                                            Slots<Others>::multiply_given...};
+      if (g.k > 0 && given[desc.kernel_index](g, a_packed, b_packed)) return 0;
+      return scale_c(g), g.k > 0;
+    }
+    bool thin = m < desc.min_m || n < desc.min_n || k < desc.min_k;
+    if constexpr (requires { Facts::one_minimum; }) thin = Facts::thin(g);
+    if (!thin) packed_in_blocks(g, desc);
+    else if (version == PackAInStrips && beta == 0) Facts::unblocked(g);
+    else without_packing(g);
     return 0;
   }
 };

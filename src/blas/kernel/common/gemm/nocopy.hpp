@@ -107,12 +107,12 @@ void multiply_in_place(const blas::GemmCall& g, Put put) {
   else columns_in_lanes(m, n, k, a, b, c, put);
 }
 
-// Whether packing would cost more than it saves. Facts::thin is the m n / (m + n) up to which a product is
-// thin, Facts::tall the rows from which packing pays even then.
+// Whether packing would cost more than it saves. Facts::narrow is the m n / (m + n) up to which a product is
+// narrow, Facts::tall the rows from which packing pays even then.
 template <class Facts>
 INLINE bool packing_pays(const blas::GemmCall& g) {
   if (g.k > 128) return true;
-  if (g.m * g.n / (g.m + g.n) <= Facts::thin) return g.m > Facts::tall && (g.n > 3 || g.k > 3);
+  if (g.m * g.n / (g.m + g.n) <= Facts::narrow) return g.m > Facts::tall && (g.n > 3 || g.k > 3);
   return g.k > 6 || g.m > 40 || g.n > 40 || (g.ta != NoTrans && g.tb == NoTrans);
 }
 

@@ -72,23 +72,27 @@ INLINE void pack_lines(idx depth, Lines a, double* packed, idx stride, Scale sca
   }
 }
 
-// Packs `lines` of op(A) or op(B). The panel that starts at line i lies at i * packed_depth, so that slices
-// of the lines or of the depth can be packed by different threads.
+// A panel that has `there` lines of the matrix.
+template <Panel Q, class Scale>
+INLINE void pack_panel(idx there, idx depth, Lines a, double* panel, Scale scale) {
+  if (Q.least == Q.width || there == Q.width) return pack_lines<Q.width>(depth, a, panel, Q.width, scale);
+  idx i = 0;
+  const auto part = [&]<int W>() {
+    for (; i + W <= there; i += W) pack_lines<W>(depth, a.from(i, 0), panel + i, Q.width, scale);
+  };
+  if constexpr (Q.width > 8) part.template operator()<8>();
+  if constexpr (Q.width > 4) part.template operator()<4>();
+  if constexpr (Q.width > 2) part.template operator()<2>();
+  part.template operator()<1>();
+  for (idx l = 0; l < depth; ++l)
+    for (idx z = there; z < Q.width; ++z) panel[l * Q.width + z] = 0;
+}
+
+// Packs `lines` of op(A) or op(B). The panel that starts at line i lies at i * packed_depth.
 template <class P, class Scale>
 INLINE void pack(idx lines, idx depth, Lines a, double* packed, idx packed_depth, Scale scale) {
   P::each(lines, [&]<Panel Q>(idx from, idx there) {
-    double* panel = packed + from * packed_depth;
-    if (there == Q.width) return pack_lines<Q.width>(depth, a.from(from, 0), panel, Q.width, scale);
-    idx i = 0;
-    const auto part = [&]<int W>() {
-      for (; i + W <= there; i += W) pack_lines<W>(depth, a.from(from + i, 0), panel + i, Q.width, scale);
-    };
-    if constexpr (Q.width > 8) part.template operator()<8>();
-    if constexpr (Q.width > 4) part.template operator()<4>();
-    if constexpr (Q.width > 2) part.template operator()<2>();
-    part.template operator()<1>();
-    for (idx l = 0; l < depth; ++l)
-      for (idx z = there; z < Q.used; ++z) panel[l * Q.width + z] = 0;
+    pack_panel<Q>(there, depth, a.from(from, 0), packed + from * packed_depth, scale);
   });
 }
 
