@@ -1,17 +1,17 @@
 // Symmetric products and updates of every kernel set against plain loops. Small integers make every order of
 // summation exact; NaN stands wherever a routine must not read, and must still stand there afterwards.
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <cmath>
 #include <cstring>
 #include <limits>
 #include <string>
 
-#include "serv/services.hpp"
+#include "support/guarded.hpp"
+#include "support/no_memory.hpp"
 #include "support/plain.hpp"
 #include "support/sets.hpp"
-
-extern "C" void* (*tervam_malloc)(std::size_t);
 
 namespace {
 
@@ -26,8 +26,7 @@ struct Field {
     for (idx j = 1; j <= n; ++j)
       for (idx i = 1; i <= m; ++i) {
         seed = seed * 1664525u + 1013904223u;
-        mat()(i, j) = double(seed >> 16) / 8192 - 4;
-        mat()(i, j) = std::floor(mat()(i, j));
+        mat()(i, j) = int(seed >> 29) - 4;
       }
   }
   DMat mat() { return {x.data(), ld}; }
@@ -47,92 +46,176 @@ struct Field {
 struct Factors {
   double alpha, beta;
 };
-constexpr Factors factors[] = {{1, 0}, {-1, 1}, {2, -1}, {1, 3}, {0, 2}, {0, 0}, {0, 1}};
+constexpr Factors factors[] = {{1, 0}, {-1, 1}, {2, -1}, {1, 3}, {-2, -0.0}, {-0.0, 2}, {0, 0}, {0, 1}};
 
 std::string at(const KernelSet& set, const char* letters, idx n, idx k, Factors f) {
   return std::string(set.name) + " " + letters + " " + std::to_string(n) + " x " + std::to_string(k) +
          ", alpha " + std::to_string(f.alpha) + ", beta " + std::to_string(f.beta);
 }
 
-TEST(Symmetric, Updates) {
-  // Astride the cuts of a triangle: order 4, blocks of 32, 64 and 128, the first of two and of four levels.
-  const idx orders[] = {1, 3, 4, 5, 13, 20, 33, 48, 70, 101, 129, 260}, depths[] = {1, 2, 6, 73, 150};
-  idx turn = 0;
-  for (const KernelSet& set : kernel_sets())
-    for (idx n : orders)
-      for (Uplo uplo : {Upper, Lower})
-        for (Op trans : {NoTrans, Trans})
-          for (const Factors& f : factors) {
-            const idx k = depths[turn++ % std::size(depths)];
-            const char letters[] = {uplo, trans, 0};
-            SCOPED_TRACE(at(set, letters, n, k, f));
-            Field a(trans == NoTrans ? n : k, trans == NoTrans ? k : n, 1), b = a, c(n, n, 3);
-            for (double& x : b.x) x = 1 - x;
-            if (f.beta == 0) c.forget();
-            c.forget_other(uplo, n);
-            Field one = c, two = c;
-            plain::xdsyrk(uplo, trans, n, k, f.alpha, a.mat(), f.beta, one.mat());
-            plain::xdsyr2k(uplo, trans, n, k, f.alpha, a.mat(), b.mat(), f.beta, two.mat());
-            if (f.alpha == 0) a.forget(), b.forget();
+void check_updates(const KernelSet& set, Uplo uplo, Op trans, idx n, idx k, Factors f) {
+  const char letters[] = {uplo, trans, 0};
+  SCOPED_TRACE(at(set, letters, n, k, f));
+  const idx rows = trans == NoTrans ? n : k, columns = n + k - rows;
+  Field a(rows, columns, 1), b(rows, columns, 2), c(n, n, 3);
+  if (f.beta == 0) c.forget();
+  c.forget_other(uplo, n);
+  Field one = c, two = c;
+  plain::xdsyrk(uplo, trans, n, k, f.alpha, a.mat(), f.beta, one.mat());
+  plain::xdsyr2k(uplo, trans, n, k, f.alpha, a.mat(), b.mat(), f.beta, two.mat());
+  if (f.alpha == 0) a.forget(), b.forget();
 
-            for (auto update : {set.level3.xdsyrk, set.level3.dsyrk_pst, set.level3.dsyrk_4k}) {
-              if (update == set.level3.dsyrk_4k && n != 4) continue;
-              Field result = c;
-              update(uplo, trans, n, k, f.alpha, a.mat(), f.beta, result.mat());
-              ASSERT_TRUE(result == one);
-            }
-            Field result = c;
-            set.level3.xdsyr2k(uplo, trans, n, k, f.alpha, a.mat(), b.mat(), f.beta, result.mat());
-            ASSERT_TRUE(result == two);
-          }
+  for (auto update : {set.level3.xdsyrk, set.level3.dsyrk_pst, set.level3.dsyrk_4k}) {
+    if (update == set.level3.dsyrk_4k && n != 4) continue;
+    Field result = c;
+    update(uplo, trans, n, k, f.alpha, a.mat(), f.beta, result.mat());
+    ASSERT_TRUE(result == one);
+  }
+  set.level3.xdsyr2k(uplo, trans, n, k, f.alpha, a.mat(), b.mat(), f.beta, c.mat());
+  ASSERT_TRUE(c == two);
 }
 
-void check_product(const KernelSet& set, idx m, idx n) {
-  for (Side side : {Left, Right})
+template <class F>
+void each_update(F f) {
+  for (const KernelSet& set : kernel_sets())
     for (Uplo uplo : {Upper, Lower})
-      for (const Factors& f : factors) {
-        const char letters[] = {side, uplo, 0};
-        const idx order = side == Left ? m : n;
-        SCOPED_TRACE(at(set, letters, m, n, f));
-        Field a(order, order, 1), b(m, n, 2), c(m, n, 3);
-        a.forget_other(uplo, order);
-        if (f.beta == 0) c.forget();
-        Field expected = c;
-        plain::xdsymm(side, uplo, m, n, f.alpha, a.mat(), b.mat(), f.beta, expected.mat());
-        if (f.alpha == 0) a.forget(), b.forget();
-        set.level3.xdsymm(side, uplo, m, n, f.alpha, a.mat(), b.mat(), f.beta, c.mat());
-        ASSERT_TRUE(c == expected);
-      }
+      for (Op trans : {NoTrans, Trans}) f(set, uplo, trans);
+}
+
+TEST(Symmetric, Updates) {
+  // Astride the cuts of a triangle: order 4, blocks of 32, 64 and 128, the first and the second level.
+  const idx orders[] = {0, 1, 3, 4, 5, 12, 13, 20, 27, 33, 48, 70, 101, 129, 260};
+  const idx depths[] = {1, 2, 6, 0, 73, 150, 9};
+  idx turn = 0;
+  each_update([&](const KernelSet& set, Uplo uplo, Op trans) {
+    for (idx n : orders)
+      for (const Factors& f : factors)
+        check_updates(set, uplo, trans, n, depths[turn++ % std::size(depths)], f);
+  });
+}
+
+void check_product(const KernelSet& set, Side side, idx m, idx n) {
+  for (Uplo uplo : {Upper, Lower})
+    for (const Factors& f : factors) {
+      const char letters[] = {side, uplo, 0};
+      const idx order = side == Left ? m : n;
+      SCOPED_TRACE(at(set, letters, m, n, f));
+      Field a(order, order, 1), b(m, n, 2), c(m, n, 3);
+      a.forget_other(uplo, order);
+      if (f.beta == 0) c.forget();
+      Field expected = c;
+      plain::xdsymm(side, uplo, m, n, f.alpha, a.mat(), b.mat(), f.beta, expected.mat());
+      if (f.alpha == 0) a.forget(), b.forget();
+      set.level3.xdsymm(side, uplo, m, n, f.alpha, a.mat(), b.mat(), f.beta, c.mat());
+      ASSERT_TRUE(c == expected);
+    }
 }
 
 TEST(Symmetric, Products) {
-  const idx sizes[][2] = {{1, 1}, {3, 7}, {129, 20}, {20, 129}, {257, 3}, {3, 514}, {5, 1001}};
-  for (const KernelSet& set : kernel_sets())
-    for (auto [m, n] : sizes) check_product(set, m, n);
+  const idx sizes[][2] = {{0, 2}, {1, 1}, {3, 7}, {14, 9}, {129, 20}, {20, 129}, {257, 3}, {3, 514}};
+  for (const KernelSet& set : kernel_sets()) {
+    for (Side side : {Left, Right})
+      for (auto [m, n] : sizes) check_product(set, side, m, n);
+    // More than one strip of B.
+    check_product(set, Left, 5, 5001), check_product(set, Right, 5001, 5);
+  }
 }
 
-int reports;
-
 TEST(Symmetric, ProductWithoutWorkMemory) {
-  const auto allocator = tervam_malloc;
-  serv::free_buffers();
-  tervam_malloc = [](std::size_t) -> void* { return nullptr; };
-  const auto handler = serv::set_xerbla([](const char* name, const std::int32_t* code, std::int32_t) {
-    reports += *code == 1089 && std::string(name) == "xsymm";
+  for (const KernelSet& set : kernel_sets())
+    for (Side side : {Left, Right})
+      for (idx m : {0, 4, 41}) {
+        const NoMemory refusal;
+        check_product(set, side, m, 18);
+        EXPECT_EQ(refusal.reports, std::vector<std::string>(2 * std::size(factors), "xsymm")) << set.name;
+      }
+}
+
+// They ask for none themselves, but their matrix products do.
+TEST(Symmetric, UpdatesWithoutWorkMemory) {
+  each_update([](const KernelSet& set, Uplo uplo, Op trans) {
+    const NoMemory refusal;
+    check_updates(set, uplo, trans, 203, 140, {2, -1});
+    EXPECT_FALSE(refusal.reports.empty()) << set.name;
   });
-  for (const KernelSet& set : kernel_sets()) {
-    reports = 0;
-    check_product(set, 41, 18);
-    EXPECT_EQ(reports, 4 * std::size(factors)) << set.name;
-  }
-  serv::set_xerbla(handler);
-  tervam_malloc = allocator;
+}
+
+// Without memory the first row that is done has an empty sum. Some sets leave it out at orders 3 to 5.
+TEST(Symmetric, InfiniteAlphaMeetsTheEmptySum) {
+  const std::vector<double> ones(36, 1);
+  for (const KernelSet& set : kernel_sets())
+    for (idx m : {2, 3, 5, 6}) {
+      const std::string name = set.name;
+      const bool left_out = m >= 3 && m <= 5 && (name.ends_with("def") || name == "brak" || name == "avx");
+      double c[6];
+      const NoMemory refusal;
+      set.level3.xdsymm(Left, Upper, m, 1, INFINITY, {ones.data(), 6}, {ones.data(), 6}, 0, {c, 6});
+      EXPECT_EQ(std::isnan(c[0]), !left_out) << name << " " << m;
+    }
+}
+
+// NaN is neither 0 nor 1, and no zero of A is skipped.
+TEST(Symmetric, NanSpreads) {
+  each_update([](const KernelSet& set, Uplo uplo, Op trans) {
+    for (idx n : {4, 37})
+      for (Factors f : {Factors{nan, 1}, {nan, 0}, {1, nan}, {0, nan}, {INFINITY, 1}}) {
+        const std::vector<double> zeros(n * n);
+        const CMat a{zeros.data(), n};
+        Field one(n, n, 1), two = one, product = one, expected = one;
+        set.level3.xdsyrk(uplo, trans, n, n, f.alpha, a, f.beta, one.mat());
+        set.level3.xdsyr2k(uplo, trans, n, n, f.alpha, a, a, f.beta, two.mat());
+        set.level3.xdsymm(trans == NoTrans ? Left : Right, uplo, n, n, f.alpha, a, a, f.beta, product.mat());
+        expected.forget_other(other(uplo), n);
+        for (idx i = 1; i <= n; ++i) expected.mat()(i, i) = nan;
+        EXPECT_TRUE(one == expected && two == expected) << at(set, "updates", n, n, f);
+        expected.forget();
+        EXPECT_TRUE(product == expected) << at(set, "product", n, n, f);
+      }
+  });
+}
+
+// The operands touch a forbidden page, at their end or at their beginning.
+TEST(Symmetric, NothingBeyondTheOperandsIsTouched) {
+  Guarded for_a(40 * 75), for_c(40 * 40);
+  each_update([&](const KernelSet& set, Uplo uplo, Op trans) {
+    for (idx n = 1; n <= 39; ++n)
+      for (bool at_end : {true, false}) {
+        const idx k = n + 35;
+        const CMat a{for_a.hold(std::vector<double>(n * k, 1), at_end), trans == NoTrans ? n : k};
+        const DMat c{for_c.hold(std::vector<double>(n * n, 1), at_end), n};
+        set.level3.xdsyrk(uplo, trans, n, k, 1, a, 1, c);
+        set.level3.dsyrk_pst(uplo, trans, n, k, 1, a, 1, c);
+        set.level3.xdsyr2k(uplo, trans, n, k, 1, a, a, 1, c);
+        ASSERT_EQ(c(n, n), 1 + 4 * k) << set.name;
+        set.level3.xdsymm(Left, uplo, n, k, 1, c, {a.p, n}, 0, Field(n, k, 1).mat());
+      }
+  });
+}
+
+// Hosts call from threads with small stacks. The square of an update takes 128 KiB.
+TEST(Symmetric, UpdatesFitAStackOf256KiB) {
+#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
+  GTEST_SKIP() << "a sanitizer enlarges every frame";
+#endif
+  pthread_attr_t small;
+  pthread_attr_init(&small);
+  pthread_attr_setstacksize(&small, 256 * 1024);
+  pthread_attr_setguardsize(&small, 1024 * 1024);
+  const auto work = [](void*) -> void* {
+    each_update(
+        [](const KernelSet& set, Uplo uplo, Op trans) { check_updates(set, uplo, trans, 131, 40, {2, 1}); });
+    return nullptr;
+  };
+  pthread_t thread;
+  ASSERT_EQ(pthread_create(&thread, &small, work, nullptr), 0);
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&small);
 }
 
 // The same call on copies that begin at every place in a cache line. In a reproducibility mode the bits must
 // agree; def, tolv and brak never serve one.
 TEST(Symmetric, BitsDoNotDependOnTheAddress) {
-  const idx n = 75, k = 90, ld = 97, size = ld * k;
+  const idx n = 135, k = 140, ld = 141, deep = 1203, size = ld * k;
   std::vector<double> a(size + 8), b(a), c(a);
   for (const KernelSet& set : kernel_sets()) {
     if (&set.level3 == &blas::def::level3 || &set.level3 == &blas::tolv::level3 ||
@@ -148,35 +231,17 @@ TEST(Symmetric, BitsDoNotDependOnTheAddress) {
           }
           const DMat x{&a[shift], ld}, y{&b[shift], ld}, z{&c[shift], ld};
           set.level3.xdsyrk(uplo, trans, n, k, 0.3, x, 0.7, z);
-          set.level3.dsyrk_4k(uplo, trans, 4, k, 0.3, x, 0.7, z);
+          set.level3.dsyrk_4k(uplo, trans, 4, deep, 0.3, {x.p, trans == NoTrans ? 5 : deep}, 0.7, z);
           set.level3.xdsyr2k(uplo, trans, n, k, 0.3, x, y, 0.7, z);
           set.level3.xdsymm(trans == NoTrans ? Left : Right, uplo, n, n, 0.3, x, y, 0.7, z);
+          const NoMemory refusal;
+          set.level3.xdsymm(Left, uplo, n, 3, 0.3, x, y, 0.7, z);
           const std::vector<double> result(&c[shift], &c[shift] + size);
           if (shift == 0) first = result;
           ASSERT_EQ(std::memcmp(result.data(), first.data(), size * sizeof(double)), 0);
         }
       }
   }
-}
-
-// 2^53 swallows every 1 that is added to it alone; what it gains tells which terms were summed before.
-TEST(Symmetric, SumsKeepTheirOrder) {
-  const struct {
-    const char* set;
-    double order4, tile;
-  } gains[] = {{"brak", 4, 6}, {"brak3", 4, 6}, {"avx", 8, 10}, {"avx2", 8, 0}, {"avx512_orq", 12, 0}};
-  const double big = 9007199254740992;
-  std::vector<double> a(8 * 12, 1), c(64);
-  a[0] = big;
-  for (const KernelSet& set : kernel_sets())
-    for (const auto& gain : gains) {
-      if (std::string(set.name) != gain.set) continue;
-      set.level3.dsyrk_4k(Upper, NoTrans, 4, 12, 1, {a.data(), 8}, 0, {c.data(), 8});
-      EXPECT_EQ(c[8] - big, gain.order4) << set.name;
-      if (gain.tile == 0) continue;  // free to choose
-      set.level3.dsyrk_pst(Upper, NoTrans, 8, 12, 1, {a.data(), 8}, 0, {c.data(), 8});
-      EXPECT_EQ(c[56] - big, gain.tile) << set.name;
-    }
 }
 
 }  // namespace

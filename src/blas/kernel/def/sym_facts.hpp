@@ -1,18 +1,12 @@
 // Symmetric products and updates.
 #pragma once
 
-#include "base/views.hpp"
+#include "blas/kernel/common/level3/sym_kinds.hpp"
 
 namespace {
 
-struct Sym {
-  static constexpr idx block = 256;  // order of the diagonal blocks of a symmetric product
-  // Blocks of a symmetric product take all that is stored beside them in one product.
-  static constexpr bool exchange = true;
-  // Rank k: the diagonal blocks are computed as full squares.
-  static constexpr bool squares = true;
-  // Rank 2k: beta C + W rounds once in the diagonal blocks.
-  static constexpr bool fused_fold = false;
+struct Sym : sym::BySquares {
+  static constexpr bool exchange = true, bare_sums = true;
 };
 
 }  // namespace

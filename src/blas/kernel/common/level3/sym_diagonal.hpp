@@ -1,5 +1,5 @@
-// The diagonal blocks of a symmetric update of rank k. Both sides of the product are the same rows of op(A),
-// so one copy of them serves as both.
+// The smallest diagonal blocks of a symmetric update of rank k. Both sides of the product are the same rows
+// of op(A), so one copy of them serves as both.
 #pragma once
 
 #include "blas/kernel/common/gemm/pack.hpp"
@@ -9,160 +9,223 @@
 
 namespace {
 
-// The depth is cut into slices, and every slice adds alpha times its sum to C.
-constexpr idx slice = 72;
+namespace sym {
 
-// f(columns of op(A) before the slice, depth, beta): beta belongs to the first slice.
+// A block has at most this order. Its depth is cut into slices, and every slice adds alpha times its sum to
+// C. The copy of a slice takes 18 KiB of the stack.
+constexpr int leaf = 32, slice = 72;
+
+// The copy of a slice: a step of the depth after the other, in each the rows of the block side by side, and
+// zeros up to a whole vector of four or more.
+using Slice = const double (*)[leaf];
+
+// f(copy, depth, put), where put(c, sum) is the new value of an element: beta belongs to the first slice.
 template <class F>
-INLINE void each_slice(const Update& u, F f) {
-  for (idx l = 0; l < u.k; l += slice) f(l, min(u.k - l, slice), l == 0 ? u.beta : 1);
-}
-
-// Where the order of a sum is free, register tiles go over the triangle, W columns at a time.
-template <int Order>
-struct DiagonalTiles {
-  static constexpr idx order = Order;      // of the blocks
-  static constexpr idx uncut = 4 * Order;  // what is no larger gains nothing from the levels
-
-  static void update(const Update& u, idx n) {
-    constexpr int W = Set::lanes;
-    alignas(64) double x[slice * order];
-    const Lines rows{u.a.p, u.a.ld, u.trans == NoTrans};
-    each_slice(u, [&](idx l, idx depth, double beta) {
-      pack<Panels<Panel{order, 1}>>(n, depth, rows.from(0, l), x, 0, [](auto v) { return v; });
-      const auto put = [&]<class T>(T old, T sum) {
-        return beta == 0 ? u.alpha * sum : madd(T{} + beta, old, u.alpha * sum);
-      };
-      for (idx j = 0; j < n; j += W) {
-        Tile<W, W> corner{};
-        multiply_in_chains<Chains{2, 4}>(corner, depth, x + j, order, x + j, order, 1);
-        double sums[W][W];
-        __builtin_memcpy(sums, corner.sum, sizeof sums);
-        const idx columns = min(n - j, W), below = u.uplo == Upper ? 0 : j + W;
-        for (idx q = 1; q <= columns; ++q) {
-          const Rows part = triangle_rows(u.uplo, q, columns);
-          for (idx p = part.first; p <= part.last; ++p)
-            u.c(j + p, j + q) = put(u.c(j + p, j + q), sums[q - 1][p - 1]);
-        }
-        using Heights = Panels<Panel{3 * W}, Panel{2 * W}, Panel{W, 1}>;
-        Heights::each(u.uplo == Upper ? j : n - below, [&]<Panel P>(idx i, idx there) {
-          Tile<P.used, W> t{};
-          const double* side = x + below + i;
-          if constexpr (P.used == W) multiply_in_chains<Chains{2, 4}>(t, depth, side, order, x + j, order, 1);
-          else multiply(t, depth, side, order, x + j, order, 1);
-          write(t, there, columns, u.c.from(below + i + 1, j + 1), put);
-        });
-      }
+INLINE void each_slice(const Update& u, idx n, F f) {
+  constexpr int W = max(Set::lanes, 4);
+  alignas(64) double x[slice][leaf];
+  if (n % W != 0)
+    for (idx l = 0; l < min(u.k, slice); ++l) store<W>(x[l] + round_down(n, W), V<W>{});
+  for (idx l = 1; l <= u.k; l += slice) {
+    const idx depth = min(u.k - l + 1, slice);
+    const CMat a = u.rows(u.a, 1, l);
+    pack<Panels<Panel{leaf, 1, 0}>>(n, depth, {a.p, a.ld, u.trans == NoTrans}, x[0], 0,
+                                    [](auto v) { return v; });
+    f(Slice(x), depth, [alpha = u.alpha, beta = l == 1 ? u.beta : 1]<class T>(T c, T sum) {
+      return beta == 0 ? alpha * sum : madd(T{} + beta, c, alpha * sum);
     });
   }
-};
-
-// Columns l + 1 ... l + depth of the first n rows of op(A), each row contiguous.
-INLINE void copy_rows(const Update& u, idx n, idx l, idx depth, double (*x)[slice]) {
-  const CMat a = u.trans == NoTrans ? u.a.from(1, l + 1) : u.a.from(l + 1, 1);
-  pack<Panels<Panel{slice, 1}>>(depth, n, {a.p, a.ld, u.trans == Trans}, x[0], 0, [](auto v) { return v; });
 }
 
-// Elsewhere the place of an element in its block tells the order of its sum. Columns go in pairs, from the
-// right in an upper triangle and from the left in a lower one. A pair has one element that only one of its
-// columns owns; of the rows that both own, tiles of four rows take as many as they can, those farthest from
-// the diagonal. RowPairs, LonePairs and LoneRest are the orders of the others.
-template <class RowPairs, class LonePairs, class LoneRest>
-struct DiagonalSums {
-  static constexpr idx order = 32, uncut = 0;
+// Updates the lanes that have a bit in `inside`. The others are neither read nor written.
+template <int W, class Put>
+INLINE void write_lanes(double* c, V<W> sum, std::uint64_t inside, Put put) {
+#ifdef __AVX512F__
+  _mm512_mask_storeu_pd(c, __mmask8(inside), put(V<W>(_mm512_maskz_loadu_pd(__mmask8(inside), c)), sum));
+#else
+  if (~inside % (1 << W) == 0) return store<W>(c, put(load<W>(c), sum));
+  for (int p = 0; p < W; ++p)
+    if (inside >> p & 1) c[p] = put(c[p], double(sum[p]));
+#endif
+}
+
+// Where the order of a sum is free, register tiles go over the triangle, four columns at a time.
+struct DiagonalTiles {
+  static constexpr int W = Set::lanes;
 
   static void update(const Update& u, idx n) {
-    const bool upper = u.uplo == Upper;
-    double x[order][slice];
-    each_slice(u, [&](idx l, idx depth, double beta) {
-      copy_rows(u, n, l, depth, x);
-      const auto put = [&](idx i, idx j, double sum) {
-        double& c = u.c(i + 1, j + 1);
-        c = beta == 0 ? u.alpha * sum : madd(beta, c, u.alpha * sum);
-      };
-      for (idx pair = 0; pair < n; pair += 2) {
-        const idx left = upper ? n - 2 - pair : pair, lone = upper ? left + 1 : left;
-        put(lone, lone, pair_sum<LonePairs, LoneRest>(depth, x[lone], x[lone]));
-        const idx shared = upper ? left + 1 : n - left - 1;
-        if (shared == 0) continue;
-        const idx single = upper ? (shared - 1) % 4 + 1 : shared % 4;
-        const idx rows = upper ? shared - single : left + 1, tiles = upper ? 0 : left + 1 + single;
-        for (idx i = rows; i < rows + single; ++i)
-          for (idx j = left; j < left + 2; ++j)
-            put(i, j, pair_sum<RowPairs, Order<1, 1, 1>>(depth, x[i], x[j]));
-        for (idx i = tiles; i < tiles + shared - single; i += 4) {
-          double sum[2][4];
-          tile_sums(depth, x + i, x + left, sum);
-          for (idx j = 0; j < 2; ++j)
-            for (idx r = 0; r < 4; ++r) put(i + r, left + j, sum[j][r]);
+    each_slice(u, n, [&](Slice x, idx depth, auto put) {
+      for (idx j = 0; j < n; j += 4) {
+        idx i = u.uplo == Upper ? 0 : round_down(j, W);
+        // Four vectors go as two and two: one alone has too few sums to hide their latency.
+        for (idx left = round_up((u.uplo == Upper ? j + 4 : n) - i, W) / W; left > 0;) {
+          const idx vectors = left == 4 ? 2 : min(left, 3);
+          if (vectors == 3) tile<3>(u, n, i, j, depth, x[0], put);
+          else if (vectors == 2) tile<2>(u, n, i, j, depth, x[0], put);
+          else tile<1>(u, n, i, j, depth, x[0], put);
+          i += vectors * W, left -= vectors;
         }
       }
     });
   }
 
  private:
-  static void tile_sums(idx depth, const double (*rows)[slice], const double (*columns)[slice],
-                        double (&sum)[2][4]) {
-    constexpr int W = Set::lanes;
-    V<W> part[2][4]{};
-    idx p = 0;
-    for (; p + W <= depth; p += W)
-      for (int r = 0; r < 4; ++r)
-        for (int j = 0; j < 2; ++j)
-          part[j][r] = madd(load<W>(rows[r] + p), load<W>(columns[j] + p), part[j][r]);
-    for (int j = 0; j < 2; ++j)
-      for (int r = 0; r < 4; ++r) {
-        sum[j][r] = fold<W>(part[j][r]);
-        for (idx q = p; q < depth; ++q) sum[j][r] = madd(rows[r][q], columns[j][q], sum[j][r]);
-      }
-  }
-  // The products of two neighbours are added first. Whole blocks of such pairs follow one order, the pairs
-  // left over another.
-  template <class Whole, class Rest>
-  static double pair_sum(idx depth, const double* x, const double* y) {
-    double pairs[slice / 2];
-    const double one = 1;
-    const idx n = depth / 2, whole = round_down(n, Whole::block);
-    for (idx q = 0; q < n; ++q) pairs[q] = x[2 * q] * y[2 * q] + x[2 * q + 1] * y[2 * q + 1];
-    double sum = ordered_sum<Whole>(whole, Run<const double>{pairs}, CVec{&one, 0}, 0);
-    sum = ordered_sum<Rest>(n - whole, Run<const double>{pairs + whole}, CVec{&one, 0}, sum);
-    return depth % 2 ? madd(x[depth - 1], y[depth - 1], sum) : sum;
+  // R vectors of rows after row i, in the four columns after column j.
+  template <int R, class Put>
+  INLINE static void tile(const Update& u, idx n, idx i, idx j, idx depth, const double* x, Put put) {
+    Tile<R * W, 4> t{};
+    multiply_in_chains<R == 1 ? Chains{2, 2} : Chains{}>(t, depth, x + i, leaf, x + j, leaf, 1);
+    const DMat c = u.c.from(i + 1, j + 1);
+    const bool upper = u.uplo == Upper;
+    if (upper ? i + R * W <= j : i >= j + 4 && i + R * W <= n) return write(t, R * W, n - j, c, put);
+#pragma clang loop unroll(full)
+    for (int q = 0; q < 4; ++q) {
+      if (j + q >= n) break;
+      // A bit for each row that the column has in the triangle.
+      const std::uint64_t inside = (upper ? (2ull << (j + q)) - 1 : (1ull << n) - (1ull << (j + q))) >> i;
+#pragma clang loop unroll(full)
+      for (int r = 0; r < R; ++r) write_lanes<W>(&c(r * W + 1, q + 1), t.sum[q][r], inside >> r * W, put);
+    }
   }
 };
 
-// Order 4: ten sums stay in registers over the whole depth. The first term starts the first lane, and what
-// does not fill a vector follows term by term. With masked vectors the last terms go to the lanes too, and
-// the first one is added at the end.
+using InTurn = Order<1, 1, 1>;
+
+// Elsewhere the place of an element in its block tells the order of its sum. Columns go in pairs, from the
+// right in an upper triangle and from the left in a lower one. A pair has one lone element, which only one of
+// its columns owns. Of the rows that both own, tiles of four take those farthest from the diagonal, and the
+// others go singly. Lone elements and single rows first add the products of two neighbours; whole blocks of
+// such pairs follow the orders LonePairs and RowPairs, a lone element's other pairs LoneRest.
+template <class RowPairs, class LonePairs, class LoneRest>
+struct DiagonalSums {
+  static void update(const Update& u, idx n) {
+    const bool upper = u.uplo == Upper;
+    each_slice(u, n, [&](Slice x, idx depth, auto put) {
+      double squares[leaf];
+      for (idx i = 0; i < n; i += 4)
+        store<4>(squares + i, pair_sums<LonePairs, LoneRest>(
+                                  depth, [=](idx l) { return load<4>(x[l] + i) * load<4>(x[l] + i); }));
+      for (idx pair = 0; pair < n; pair += 2) {
+        const idx left = upper ? n - 2 - pair : pair, lone = upper ? left + 1 : left;
+        u.c(lone + 1, lone + 1) = put(u.c(lone + 1, lone + 1), squares[lone]);
+        const idx shared = upper ? left + 1 : n - left - 1;
+        if (shared == 0) continue;
+        const idx single = upper ? (shared - 1) % 4 + 1 : shared % 4;
+        const idx singles = upper ? shared - single : left + 1, tiles = upper ? 0 : left + 1 + single;
+        for (idx j = left; j < left + 2 && single > 0; ++j) {
+          const idx i = min(singles, round_up(n, 4) - 4);  // four rows of the copy that hold them
+          const V<4> sums =
+              pair_sums<RowPairs, InTurn>(depth, [=](idx l) { return load<4>(x[l] + i) * x[l][j]; });
+          write_lanes<4>(&u.c(i + 1, j + 1), sums, ((1 << single) - 1) << (singles - i), put);
+        }
+        for (idx i = tiles; i < tiles + shared - single; i += 4) {
+          Tile<4, 2> t{};
+          multiply_in_chains<Chains{Set::lanes, Set::lanes}>(t, depth, x[0] + i, leaf, x[0] + left, leaf, 1);
+          write(t, 4, 2, u.c.from(i + 1, left + 1), put);
+        }
+      }
+    });
+  }
+
+ private:
+  // As ordered_sum over the terms from `first` to before `end`, but of four sums at once.
+  template <class O, class Term>
+  INLINE static V<4> four_sums(idx first, idx end, V<4> value, Term term) {
+    constexpr int W = O::lanes, parts = W * O::vectors(0);
+    if (end - first >= O::block) {
+      V<4> part[parts]{value};
+      for (; first + O::block <= end; first += O::block)
+#pragma clang loop unroll(full)
+        for (int e = 0; e < O::block; ++e) part[e % parts] += term(first + e);
+      for (int step = W; step < parts; step *= 2)
+        for (int e = 0; e < parts; ++e)
+          if (e % (2 * step) < W) part[e] += part[e + step];
+      for (int half = W / 2; half > 0; half /= 2)
+        for (int e = 0; e < half; ++e) part[e] += part[e + half];
+      value = part[0];
+    }
+    for (; first < end; ++first) value += term(first);
+    return value;
+  }
+  template <class Whole, class Rest, class Product>
+  INLINE static V<4> pair_sums(idx depth, Product product) {
+    const auto pair = [=](idx q) { return product(2 * q) + product(2 * q + 1); };
+    const idx pairs = depth / 2, whole = round_down(pairs, Whole::block);
+    const V<4> sums = four_sums<Rest>(whole, pairs, four_sums<Whole>(0, whole, V<4>{}, pair), pair);
+    return depth % 2 ? sums + product(depth - 1) : sums;
+  }
+};
+
+// The first W elements of four rows, a vector a row.
+template <int W>
+INLINE void load_four_rows(CMat a, V<W> (&rows)[4]) {
+  if constexpr (W > 4) {
+    V<4> low[4], high[4];
+    load_four_rows<4>(a, low), load_four_rows<4>(a.from(1, 5), high);
+    for (int i = 0; i < 4; ++i) rows[i] = __builtin_shufflevector(low[i], high[i], 0, 1, 2, 3, 4, 5, 6, 7);
+  } else {
+    for (int i = 0; i < 4; i += W) {
+      const Square<W> s = Square<W>(a, i + 1, 1).transposed();
+      for (int q = 0; q < W; ++q) rows[i + q] = s.column[q];
+    }
+  }
+}
+
+// Order 4: ten sums stay in registers over the whole depth, and the terms after the first go in turn to the
+// lanes of a vector. The first term, and `lead` more, start the first lane; what does not fill a vector
+// follows term by term. Where the vectors have masks, all terms but the first are fused into the lanes, and
+// that one is added at the end.
 template <bool Masked>
 void update_order4(const Update& u) {
   constexpr int W = Set::lanes;
+  const CMat a = u.a;
+  const bool across = u.trans == NoTrans;
+  const idx lead = across ? 0 : sse_lead(a.from(2, 4).p);
+  const auto x = [&](int i, idx l) { return *u.rows(a, i + 1, l).p; };
   const auto each = [](auto f) {
 #pragma clang loop unroll(full)
     for (int j = 0; j < 4; ++j)
 #pragma clang loop unroll(full)
       for (int i = 0; i <= j; ++i) f(i, j);
   };
-  const auto first = [&](int i, int j) { return *u.rows(u.a, i + 1).p * *u.rows(u.a, j + 1).p; };
-  V<W> part[4][4]{};
-  if (!Masked) each([&](int i, int j) { part[j][i][0] = first(i, j); });
-  double x[4][slice];
-  idx depth = 0, done = 0;
-  for (idx l = 1; l < u.k; l += slice) {
-    depth = min(u.k - l, slice), done = Masked ? round_up(depth, W) : round_down(depth, W);
-    copy_rows(u, 4, l, depth, x);
-    for (idx p = 0; p < done; p += W)
-      each(
-          [&](int i, int j) { part[j][i] = madd<Masked>(load<W>(x[i] + p), load<W>(x[j] + p), part[j][i]); });
+  double sum[4][4];
+  each([&](int i, int j) { sum[j][i] = x(i, 1) * x(j, 1); });
+  idx l = 2;
+  const auto singly = [&](idx last) {
+    for (; l <= last; ++l) each([&](int i, int j) { sum[j][i] += x(i, l) * x(j, l); });
+  };
+  if (Masked ? u.k > 1 : u.k > lead + W) {
+    singly(1 + lead);
+    V<W> part[4][4]{};
+    if (!Masked) each([&](int i, int j) { part[j][i][0] = sum[j][i]; });
+    const auto add = [&](const V<W>(&v)[4]) {
+      each([&](int i, int j) { part[j][i] = madd<Masked>(v[i], v[j], part[j][i]); });
+    };
+    V<W> v[4];
+    for (; l + W - 1 <= u.k; l += W) {
+      if (across) load_four_rows<W>(a.from(1, l), v);
+      else
+        for (int i = 0; i < 4; ++i) v[i] = load<W>(&a(l, i + 1));
+      add(v);
+    }
+    if (Masked && l <= u.k) {
+      for (int i = 0; i < 4; ++i)
+        v[i] = across ? load<W>(a.right(i + 1, 1), l, u.k - l + 1)
+                      : load<W>(Run<const double>{&a(1, i + 1)}, l, u.k - l + 1);
+      add(v);
+      l = u.k + 1;
+    }
+    each([&](int i, int j) { sum[j][i] = Masked ? fold<W>(part[j][i]) + sum[j][i] : fold<W>(part[j][i]); });
   }
+  singly(u.k);
   each([&](int i, int j) {
-    double sum = fold<W>(part[j][i]);
-    if (Masked) sum += first(i, j);
-    for (idx q = done; q < depth; ++q) sum += x[i][q] * x[j][q];
     double& c = u.uplo == Upper ? u.c(i + 1, j + 1) : u.c(j + 1, i + 1);
-    if (u.beta == 0) c = u.alpha * sum;
-    else if (u.beta == 1) c = madd(u.alpha, sum, c);
-    else c = madd(u.beta, c, u.alpha * sum);
+    if (u.beta == 0) c = u.alpha * sum[j][i];
+    else if (u.beta == 1) c = madd(u.alpha, sum[j][i], c);
+    else c = madd(u.beta, c, u.alpha * sum[j][i]);
   });
 }
+
+}  // namespace sym
 
 }  // namespace

@@ -2,15 +2,24 @@
 #pragma once
 
 #include "base/scratch.hpp"
-#include "blas/kernel/common/gemm/pack.hpp"
-#include "blas/kernel/common/level3/sym_triangle.hpp"
-#include "blas/kernel/common/sum.hpp"
 #include "sym_facts.hpp"
 
 namespace {
 
+namespace sym {
+
+// Alpha times the whole of the symmetric matrix of order n of which one triangle is stored.
+void expand(Uplo uplo, idx n, double alpha, CMat stored, DMat full) {
+  each_square(uplo, n, [&]<int L>(idx i, idx j) {
+    Square<L> s(stored, i, j);
+    for (V<L>& column : s.column) column *= alpha;
+    s.put(full, i, j);
+    s.transposed().put(full, j, i);
+  });
+}
+
 // C += alpha S B (left) or alpha B S (right). What is said of rows of B and C holds for columns on the right.
-struct SymmetricProduct {
+struct Product {
   Side side;
   Uplo uplo;
   idx width;  // of B and C across the rows that S couples
@@ -36,27 +45,10 @@ struct SymmetricProduct {
     if ((uplo == Upper) == (i < k)) add(i, ni, k, nk, alpha, NoTrans, a.from(i, k));
     else add(i, ni, k, nk, alpha, Trans, a.from(k, i));
   }
-  // The diagonal block of order n at i, as alpha times a full square; eight of its columns at a time.
+  // The diagonal block of order n at i goes as a full square.
   void diagonal(idx i, idx n) const {
-    const DMat s{square, n};
-    const CMat stored = a.from(i, i);
-    const auto scaled = [this](auto v) { return alpha * v; };
-    for (idx q = 1; q <= n; q += 8) {
-      const idx columns = min(n - q + 1, 8), from = uplo == Upper ? 1 : q + columns;
-      const idx length = uplo == Upper ? q - 1 : n - from + 1;
-      for (idx j = q; j < q + columns; ++j)
-        for (idx p = 0; p < length; ++p) (&s(from, j))[p] = alpha * (&stored(from, j))[p];
-      const auto mirror = [&]<int W>(idx j) {
-        pack_lines<W>(length, {&stored(from, j), stored.ld, false}, &s(j, from), n, scaled);
-      };
-      if (columns == 8) mirror.template operator()<8>(q);
-      else
-        for (idx j = q; j < q + columns; ++j) mirror.template operator()<1>(j);
-      for (idx j = q; j < q + columns; ++j)
-        for (idx p = q; p <= j; ++p)
-          s(p, j) = s(j, p) = alpha * (uplo == Upper ? stored(p, j) : stored(j, p));
-    }
-    add(i, n, i, n, 1, NoTrans, s);
+    expand(uplo, n, alpha, a.from(i, i), {square, n});
+    add(i, n, i, n, 1, NoTrans, {square, n});
   }
 
   // Block after block of B goes to all rows of C: products of the depth of a block.
@@ -90,52 +82,67 @@ struct SymmetricProduct {
   }
 };
 
-// Without work memory: column after column, reading the stored triangle in place.
-void symm_unblocked(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta, DMat c) {
-  using O = Order<Set::lanes, 2, 4 * Set::lanes>;
-  const auto begin = [&](double& c, double first) { c = beta == 0 ? first : madd(beta, c, first); };
-  for (idx j = 1; j <= n && side == Left; ++j)
-    for (idx step = 1; step <= m; ++step) {
-      // The rows that the stored part of column i couples with row i have their beta already.
-      const idx i = uplo == Upper ? step : m - step + 1;
-      const idx from = uplo == Upper ? 1 : i + 1, length = step - 1;
-      const double factor = alpha * b(i, j),
-                   sum = ordered_sum<O>(length, b.down(from, j), a.down(from, i), 0);
-      for (idx k = from; k < from + length; ++k) c(k, j) = madd(factor, a(k, i), c(k, j));
-      begin(c(i, j), factor * a(i, i));
-      c(i, j) += alpha * sum;
-    }
-  for (idx j = 1; j <= n && side == Right; ++j) {
-    for (idx i = 1; i <= m; ++i) begin(c(i, j), alpha * a(j, j) * b(i, j));
-    for (idx k = 1; k <= n; ++k) {
-      if (k == j) continue;
-      const double factor = alpha * ((uplo == Upper) == (k < j) ? a(k, j) : a(j, k));
-      for (idx i = 1; i <= m; ++i) c(i, j) = madd(factor, b(i, k), c(i, j));
-    }
-  }
+// C := beta C. True when a product is still to be added.
+bool scaled(idx m, idx n, double alpha, double beta, DMat c) {
+  if (m <= 0 || n <= 0) return false;
+  if (beta != 1) blas::SET::gemm.dgemm_mscale(m, n, beta, c);
+  return alpha != 0;
 }
 
-void xdsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta, DMat c) {
-  const Scratch<double> square(Sym::block * Sym::block, 64);
-  const bool refused = serv::check_ptr(square.get(), "xsymm");
-  if (m <= 0 || n <= 0) return;
-  const auto scale = [&] {
-    if (beta != 1) blas::SET::gemm.dgemm_mscale(m, n, beta, c);
-  };
-  if (alpha == 0) return scale();
-  if (refused) return symm_unblocked(side, uplo, m, n, alpha, a, b, beta, c);
-  scale();
+// `square` has room for a diagonal block.
+void blocked_product(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, double* square, CMat b,
+                     double beta, DMat c) {
+  if (!scaled(m, n, alpha, beta, c)) return;
   const idx order = side == Left ? m : n, width = side == Left ? n : m;
   if constexpr (Sym::exchange) {
-    SymmetricProduct{side, uplo, width, alpha, a, b, c, square.get()}.by_exchange(1, order);
+    Product{side, uplo, width, alpha, a, b, c, square}.by_exchange(1, order);
   } else {
     const idx strip = side == Left && uplo == Upper ? 1000 : 5000;
     for (idx w = 1; w <= width; w += strip) {
       const auto from = [&](auto x) { return side == Left ? x.from(1, w) : x.from(w, 1); };
-      SymmetricProduct{side, uplo, min(width - w + 1, strip), alpha, a, from(b), from(c), square.get()}
-          .by_depth(order);
+      Product{side, uplo, min(width - w + 1, strip), alpha, a, from(b), from(c), square}.by_depth(order);
     }
   }
+}
+
+// Without work memory: column after column, reading the stored triangle in place.
+void unblocked_product(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta,
+                       DMat c) {
+  if (m <= 0 || alpha == 0) return void(scaled(m, n, alpha, beta, c));
+  const auto begin = [=](double& c, double first) { c = beta == 0 ? first : madd(beta, c, first); };
+  const auto add = [](idx length, double factor, const double* x, double* y) {
+    for (idx i = 0; i < length; ++i) y[i] = madd(factor, x[i], y[i]);
+  };
+  using O = Order<Set::lanes, 2, 4 * Set::lanes>;
+  const bool bare = Sym::bare_sums && m >= 3 && m <= 5;
+  for (idx j = 1; j <= n; ++j)
+    if (side == Left) {
+      for (idx done = 0; done < m; ++done) {
+        // The stored part of column i couples row i with the rows that are done, which have their beta.
+        const idx i = uplo == Upper ? done + 1 : m - done, from = uplo == Upper ? 1 : i + 1;
+        const Run<const double> x{b.from(from, j).p}, y{a.from(from, i).p};
+        double* const others = c.from(from, j).p;
+        const double factor = alpha * b(i, j);
+        // -0 is the one number that changes no sum.
+        const double sum = ordered_sum<O>(done, x, y, bare ? -0.0 : 0.0, sse_lead(others));
+        add(done, factor, y.p, others);
+        begin(c(i, j), factor * a(i, i));
+        if (done > 0 || !bare) c(i, j) += alpha * sum;
+      }
+    } else {
+      const double own = alpha * a(j, j);
+      for (idx i = 1; i <= m; ++i) begin(c(i, j), own * b(i, j));
+      for (idx k = 1; k <= n; ++k)
+        if (k != j) add(m, alpha * ((uplo == Upper) == (k < j) ? a(k, j) : a(j, k)), &b(1, k), &c(1, j));
+    }
+}
+
+}  // namespace sym
+
+void xdsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta, DMat c) {
+  const Scratch<double> square(Sym::block * Sym::block, 64);
+  if (serv::check_ptr(square.get(), "xsymm")) sym::unblocked_product(side, uplo, m, n, alpha, a, b, beta, c);
+  else sym::blocked_product(side, uplo, m, n, alpha, a, square.get(), b, beta, c);
 }
 
 }  // namespace

@@ -1,100 +1,109 @@
 // Symmetric updates of rank k and 2k.
 #pragma once
 
-#include "blas/kernel/common/level3/sym_diagonal.hpp"
 #include "sym_facts.hpp"
 
 namespace {
 
-// A diagonal block as a full square in stack memory, so that it too runs at the speed of the matrix product.
-// For rank 2k the transposed square is the other half of the update; for rank k both triangles of C get the
-// sums below the diagonal.
+namespace sym {
+
+// A diagonal block as a full square W, so that it too runs at the speed of the matrix product. For rank 2k
+// the transposed square is the other half of the update; for rank k either triangle of C gets the sums below
+// the diagonal. W takes 128 KiB of the stack.
+constexpr idx square = 128;
+
 template <bool Rank2k>
 void update_square(const Update& u, idx n) {
-  constexpr idx ld = 128;
-  double memory[ld * ld];
-  const DMat w{memory, ld};
+  alignas(64) double memory[square * square];
+  const DMat w{memory, square}, c = u.c;
+  const double beta = u.beta;
   blas::SET::gemm.xdgemm(u.trans, other(u.trans), n, n, u.k, u.alpha, u.a, u.b, 0, w);
-  for (idx j = 1; j <= n; ++j) {
-    const Rows rows = triangle_rows(u.uplo, j, n);
-    for (idx i = rows.first; i <= rows.last; ++i) {
-      double& c = u.c(i, j);
-      const double first = Rank2k || i > j ? w(i, j) : w(j, i);
-      c = u.beta == 0 ? first : madd<Sym::fused_fold>(u.beta, c, first);
-      if constexpr (Rank2k) c += w(j, i);
+  each_square(u.uplo, n, [&]<int L>(idx i, idx j) {
+    const Square<L> own(w, i, j), mirrored = Square<L>(w, j, i).transposed();
+    for (int q = 0; q < L; ++q) {
+      V<L> sum = Rank2k || i > j ? own.column[q] : mirrored.column[q];
+      if (beta != 0) sum = madd(splat<L>(beta), load<L>(&c(i, j + q)), sum);
+      store<L>(&c(i, j + q), Rank2k ? sum + mirrored.column[q] : sum);
     }
-  }
+  });
 }
 
-// What lies beside the squares is updated for four of them at once, as wide products pack less for their
-// work.
 template <bool Rank2k>
-void update_by_squares(const Update& u, idx n, idx square, idx block) {
+void update_by_squares(Update u, idx n) {
+  if (u.alpha == 0 || (u.k == 0 && u.beta == 1)) return scale_triangle(u.uplo, n, u.beta, u.c);
+  if (Sym::beta_first) scale_triangle(u.uplo, n, u.beta, u.c), u.beta = 1;
   const Update second{u.uplo, u.trans, u.k, u.alpha, u.b, u.a, 1, u.c};
+  const idx block = Rank2k || u.trans == NoTrans ? square : square / 2;
   for (idx i = 1; i <= n; i += block) {
     const idx order = min(block, n - i + 1);
-    if (block > square) update_by_squares<Rank2k>(u.from(i), order, square, square);
-    else update_square<Rank2k>(u.from(i), order);
-    u.beside(i, order, n);
-    if constexpr (Rank2k) second.beside(i, order, n);
+    update_square<Rank2k>(u.from(i), order);
+    u.towards_later(i, order, n);
+    if constexpr (Rank2k) second.towards_later(i, order, n);
   }
 }
 
-// Without levels: diagonal blocks of one order. A shorter one stands last in an upper triangle and first in a
-// lower one.
-template <class Diagonal>
-void update_unblocked(const Update& u, idx n) {
-  const idx first = u.uplo == Lower ? (n - 1) % Diagonal::order + 1 : Diagonal::order;
-  for (idx i = 1, order = first; i <= n; i += order, order = Diagonal::order) {
+// Diagonal blocks of the order of a leaf. A shorter one stands last in an upper triangle and first in a lower
+// one.
+template <class S>
+void update_by_leaves(const Update& u, idx n) {
+  const idx first = u.uplo == Lower ? (n - 1) % leaf + 1 : leaf;
+  for (idx i = 1, order = first; i <= n; i += order, order = leaf) {
     order = min(order, n - i + 1);
-    Diagonal::update(u.from(i), order);
-    u.beside(i, order, n);
+    S::Diagonal::update(u.from(i), order);
+    u.same_columns(i, order, n);
   }
 }
 
-// Two levels of ever smaller diagonal blocks.
-template <class S, int Level = 0>
-void update_by_blocks(const Update& u, idx n) {
+// Levels 1 and 2: blocks whose order is a multiple of 4, and a last one that takes the rest.
+template <class S, int Number>
+void update_by_levels(const Update& u, idx n) {
   if (n == 4) return update_order4<S::masked>(u);
-  if constexpr (Level == 2) {
-    update_unblocked<typename S::Diagonal>(u, n);
-  } else if (n <= S::Diagonal::uncut) {
-    update_unblocked<typename S::Diagonal>(u, n);
-  } else {
-    const auto& largest = S::largest[Level][u.uplo == Lower][u.trans == Trans];
-    idx blocks = 1;
-    while (blocks <= 5 && n > largest[blocks - 1]) ++blocks;
-    const idx size = round_down(n / blocks, 4);
-    if (size == 0) return update_by_blocks<S, Level + 1>(u, n);
-    for (idx i = 1; blocks > 0; --blocks, i += size) {
-      const idx order = blocks > 1 ? size : n - i + 1;
-      update_by_blocks<S, Level + 1>(u.from(i), order);
-      u.beside(i, order, n);
-    }
+  const auto next = [](const Update& part, idx order) {
+    if constexpr (Number == 1) update_by_levels<S, 2>(part, order);
+    else update_by_leaves<S>(part, order);
+  };
+  idx blocks = S::levels[Number - 1].blocks(u.uplo, u.trans, n);
+  const idx size = round_down(n / blocks, 4);
+  if (size == 0) return next(u, n);
+  for (idx i = 1; blocks > 0; --blocks, i += size) {
+    const idx order = blocks > 1 ? size : n - i + 1;
+    if (blocks == 1 && order == 4) update_order4<S::masked>(u.from(i));
+    else next(u.from(i), order);
+    if (Number == 1) u.same_columns(i, order, n);
+    else u.towards_later(i, order, n);
   }
 }
 
-template <class S, bool Levels>
-void update_rank_k(const Update& u, idx n) {
-  if constexpr (S::squares)
-    update_by_squares<false>(u, n, u.trans == NoTrans ? 128 : 64, u.trans == NoTrans ? 512 : 256);
-  else if constexpr (Levels) update_by_blocks<S>(u, n);
-  else update_unblocked<typename S::Diagonal>(u, n);
+// Where an update of rank k joins the road from the levels to the leaves. A set without levels has one road.
+enum class From { level1, level2, leaves, order4 };
+
+template <From from, class S = Sym>
+void rank_k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c) {
+  const Update u{uplo, trans, k, alpha, a, a, beta, c};
+  if constexpr (S::squares) {
+    update_by_squares<false>(u, n);
+  } else {
+    if (from == From::order4 && n != 0) n = 4;
+    if (n <= 0 || k < 0) return;
+    if (alpha == 0 || k == 0) return scale_triangle(uplo, n, beta, c);
+    if constexpr (from == From::leaves) update_by_leaves<S>(u, n);
+    else update_by_levels<S, from == From::level1 ? 1 : 2>(u, n);
+  }
+}
+// The exported names of the levels tell their triangle.
+template <From from, Uplo uplo>
+void one_triangle(Uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c) {
+  rank_k<from>(uplo, trans, n, k, alpha, a, beta, c);
 }
 
-void xdsyrk(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c) {
-  if (alpha == 0 || k == 0) return scale_triangle(uplo, n, beta, c);
-  update_rank_k<Sym, true>({uplo, trans, k, alpha, a, a, beta, c}, n);
-}
-void dsyrk_pst(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c) {
-  if (alpha == 0 || k == 0) return scale_triangle(uplo, n, beta, c);
-  update_rank_k<Sym, false>({uplo, trans, k, alpha, a, a, beta, c}, n);
-}
-constexpr auto dsyrk_4k = xdsyrk;  // goes straight to the update of order 4
+}  // namespace sym
+
+constexpr auto xdsyrk = sym::rank_k<sym::From::level1>;
+constexpr auto dsyrk_pst = sym::rank_k<sym::From::leaves>;
+constexpr auto dsyrk_4k = sym::rank_k<sym::From::order4>;
 
 void xdsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c) {
-  if (alpha == 0 || k == 0) return scale_triangle(uplo, n, beta, c);
-  update_by_squares<true>({uplo, trans, k, alpha, a, b, beta, c}, n, 128, 512);
+  sym::update_by_squares<true>({uplo, trans, k, alpha, a, b, beta, c}, n);
 }
 
 }  // namespace

@@ -1,0 +1,60 @@
+// The inner routines of the symmetric products and updates under their exported names.
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace {
+
+using List = std::vector<double>;
+constexpr double x = 99;  // neither read nor written
+
+template <class... Arguments>
+void call(const std::string& name, Arguments*... arguments) {
+  void* const routine = dlsym(RTLD_DEFAULT, name.c_str());
+  ASSERT_NE(routine, nullptr) << name;
+  reinterpret_cast<void (*)(Arguments*...)>(routine)(arguments...);
+}
+
+extern "C" std::int32_t jorv_serv_cpu_detect();
+
+TEST(SymmetricNames, InnerRoutines) {
+  const char* const sets[] = {"cnr_def", "def", "tolv", "brak", "brak3", "avx", "avx2", "avx512_orq"};
+  const int last = __builtin_cpu_supports("avx512cd") ? 7 : jorv_serv_cpu_detect() + 1;
+  const std::int64_t one = 1, two = 2, three = 3;
+  const double alpha = 2, beta = -1;
+  const List upper{1, x, x, 2, 3, x}, lower{1, 2, x, x, 3, x}, b{1, 10};
+  for (int s = 0; s <= last; ++s) {
+    const std::string set = std::string("jorv_blas_") + sets[s] + "_";
+    SCOPED_TRACE(set);
+    List c, work(256 * 256);
+    const auto given = [&](List values) { return (c = values).data(); };
+
+    call(set + "dsymm_scal", &two, &two, &beta, given(upper), &three);
+    EXPECT_EQ(c, (List{-1, -x, x, -2, -3, x}));
+    call(set + "dsymm_copyau", &two, upper.data(), &three, given(List(5, x)), &alpha);
+    EXPECT_EQ(c, (List{2, 4, 4, 6, x}));
+    call(set + "dsymm_copyal", &two, lower.data(), &three, given(List(5, x)), &alpha);
+    EXPECT_EQ(c, (List{2, 4, 4, 6, x}));
+    call(set + "dsymm_pst", "l", "u", &two, &one, &alpha, upper.data(), &three, b.data(), &two, &beta,
+         given({1, 2}), &two);
+    EXPECT_EQ(c, (List{41, 62}));
+    call(set + "xdsymm_recursive", "r", "l", &one, &two, &alpha, lower.data(), &three, work.data(), b.data(),
+         &one, &beta, given({1, 2}), &one);
+    EXPECT_EQ(c, (List{41, 62}));
+
+    if (s < 3) continue;  // they have no levels
+    for (const char* level : {"1", "2"}) {
+      call(set + "dsyrk_u_" + level, "U", "N", &two, &one, &alpha, b.data(), &two, &beta, given(upper),
+           &three);
+      EXPECT_EQ(c, (List{1, x, x, 18, 197, x}));
+      call(set + "dsyrk_l_" + level, "L", "c", &two, &one, &alpha, b.data(), &one, &beta, given(lower),
+           &three);
+      EXPECT_EQ(c, (List{1, 18, x, x, 197, x}));
+    }
+  }
+}
+
+}  // namespace
