@@ -23,6 +23,18 @@ struct Span {
   idx end() const { return from + n; }
 };
 
+// A span in steps of `size`, the last one shorter: for (Span step : Steps{span, size}).
+struct Steps {
+  Span rest;
+  idx size;
+
+  Steps begin() const { return *this; }
+  Steps end() const { return {}; }
+  bool operator!=(const Steps&) const { return rest.n > 0; }
+  Span operator*() const { return {rest.from, min(size, rest.n)}; }
+  void operator++() { rest = {rest.from + size, rest.n - size}; }
+};
+
 // Runs body(Team) on up to `threads` threads and tells how many there were: perhaps fewer, or one.
 template <class Body>
 idx parallel(idx threads, Body&& body) {

@@ -3,14 +3,19 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <atomic>
 #include <span>
 #include <thread>
+#include <tuple>
 
 #include "blas/thread/gemm_plan.hpp"
+#include "serv/kernel/jorv_memory.hpp"
 #include "serv/services.hpp"
 #include "support/data.hpp"
 #include "support/plain.hpp"
 #include "support/processors.hpp"
+#include "support/sets.hpp"
 
 namespace {
 
@@ -18,8 +23,8 @@ struct Size {
   idx m, n, k;
 };
 // Below and above the sizes at which the drivers take a team or another plan.
-constexpr Size products[]{{17, 17, 5},     {40, 40, 8},      {200, 3, 300},   {5, 900, 40},
-                          {130, 127, 250}, {1030, 200, 300}, {260, 1100, 210}};
+constexpr Size products[]{{17, 17, 5},     {40, 40, 8},      {200, 3, 300},    {5, 900, 40},
+                          {130, 127, 250}, {1030, 200, 300}, {260, 1100, 210}, {300, 300, 0}};
 constexpr Size triangles[]{{17, 40, 0}, {40, 17, 0}, {100, 131, 0}, {333, 90, 0}, {60, 530, 0}};
 constexpr Size updates[]{{0, 4, 100}, {0, 17, 9}, {0, 40, 900}, {0, 103, 50}, {0, 210, 130}};
 constexpr Size matrices[]{{70, 70, 0},    {1003, 130, 0}, {130, 1003, 0},
@@ -66,8 +71,11 @@ void level3(std::span<const Size> products, std::span<const Size> triangles, std
     const std::vector<double> va = integers(ld * ld, 1), vb = integers(ld * ld, 2);
     const CMat a{va.data(), ld}, b{vb.data(), ld};
     for (const Op ta : {NoTrans, Trans})
-      for (const Op tb : {NoTrans, Trans})
-        CHECK(dgemm, xdgemm, s, integers(ld * s.n, 3), c, ta, tb, s.m, s.n, s.k, 2, a, b, -1, {c, ld});
+      for (const Op tb : {NoTrans, Trans}) {
+        const double beta = ta == tb ? -1 : 0;
+        CHECK(dgemm, xdgemm, s, integers(ld * s.n, 3), c, ta, tb, s.m, s.n, s.k, 2, a, b, beta, {c, ld});
+      }
+    CHECK(dgemm, xdgemm, s, integers(ld * s.n, 3), c, NoTrans, NoTrans, s.m, s.n, s.k, 0, a, b, 3, {c, ld});
   }
   for (const Size& s : triangles)
     for (const Side side : {Left, Right})
@@ -133,30 +141,73 @@ void level1() {
     }
 }
 
-// Each way to deal out a product, on operands that are small against its blocks and odd against its tiles.
+// Each way to deal out a product, on operands that are small against its blocks and odd against its tiles: as
+// a host program calls it in a region of its own, and as the library does. The seventh thread has no part.
 void strategies() {
-  if (omp_get_thread_limit() < 7) return;
-  const Size s{203, 131, 150};
-  const std::vector<double> va = integers(s.m * s.k, 1), vb = integers(s.k * s.n, 2);
-  for (const Op ta : {NoTrans, Trans})
-    for (const Strategy strategy : {Strategy::Rows, Strategy::Columns, Strategy::Grid, Strategy::Steps,
-                                    Strategy::SharedA, Strategy::SharedB, Strategy::PrivateAB}) {
-      GemmMachine machine = gemm_machine(gemm_class(), s.m, s.n, s.k);
-      const bool packs = strategy >= Strategy::SharedA;
-      if (packs && !machine.descriptor) continue;
-      machine.desc.nb = 2 * machine.desc.nr + 8, machine.desc.kb = 64;
-      const int version = strategy == Strategy::SharedA ? 8 : strategy == Strategy::SharedB ? 32 : 64;
-      const GemmPlan plan{strategy, 6, 2, 3, packs ? machine.desc.mr : 4, 48, 40, version};
-      const Product product{
-          ta, NoTrans, s.m, s.n, s.k, 2, {va.data(), ta == NoTrans ? s.m : s.k}, {vb.data(), s.k}, 1, {}};
-      check("a part of dgemm", s, integers(s.m * s.n, 3), [&](auto by_definition, double* c) {
-        Product job = product;
-        job.c = {c, s.m};
-        if (by_definition) return job.by(plain::xdgemm);
-        std::vector<double> packed(shared_block(plan, machine.desc, s.m, s.n, s.k) * plan.rows + 1);
-        parallel(7, [&](Team team) { run(plan, machine, job, team, packed.data()); });
-      });
-    }
+  using namespace packing;
+  struct Case {
+    dgemm_prototype::Strategy* strategy;
+    int version;
+  };
+  const Case cases[]{{jorv_blas_dgemm_1d_row, 0},
+                     {jorv_blas_dgemm_1d_col, 0},
+                     {jorv_blas_dgemm_2d_bsrc, 0},
+                     {jorv_blas_dgemm_2d_xgemm_p, 0},
+                     {jorv_blas_dgemm_2d_acopy_n, GivenAPackB},
+                     {jorv_blas_dgemm_1d_with_copy_0, GivenB},
+                     {jorv_blas_dgemm_2d_bcopy, GivenB},
+                     {jorv_blas_dgemm_2d_abcopy_abx_m_km_par_p, GivenBoth}};
+  if (parallel(7, [](Team) {}) < 7) return;
+  teams = {7};
+  for (const Size s : {Size{203, 331, 150}, Size{101, 50, 210}})
+    for (const auto [ta, tb, beta] : {std::tuple{NoTrans, Trans, 1.}, {Trans, NoTrans, -2.}})
+      for (const Case& way : cases) {
+        const std::vector<double> va = integers(s.m * s.k, 1), vb = integers(s.k * s.n, 2);
+        Product job{ta,
+                    tb,
+                    s.m,
+                    s.n,
+                    s.k,
+                    2,
+                    {va.data(), ta == NoTrans ? s.m : s.k},
+                    {vb.data(), tb == NoTrans ? s.k : s.n},
+                    beta,
+                    {}};
+        GemmDescriptor desc{};
+        desc.mr = desc.nr = desc.kr = 4;
+        dgemm_prototype plan = blas::seed_plan(blas::gemm_cpu_class(), job, desc);
+        if (way.version != 0 && !plan.descriptor) continue;
+        plan.threads = 6, plan.rows = 2, plan.columns = 3, plan.strategy = way.strategy,
+        plan.version = way.version;
+        if (serv::cpu_detect() == 6)
+          plan.type = GemmClass::Avx2;  // its packers cannot share the depth either
+        plan.mb = 48, plan.nb = round_up(40, desc.nr), plan.kb = 64;
+        blas::dgemm_set_blks_size(plan.mb, plan.nb, plan.kb, desc);
+        blas::dgemm_get_bufs_size(AreasAB, ClippedBlocks, s.m, s.n, s.k, desc);
+        std::vector<double> a(plan.rows * desc.a.bytes / 8), b(plan.columns * desc.b.bytes / 8);
+        plan.a_buffer = a.data(), plan.b_buffer = b.data();
+        check("a strategy of dgemm", s, integers(s.m * s.n, 3), [&](auto by_definition, double* c) {
+          job.c = {c, s.m};
+          if (by_definition) return job.by(plain::xdgemm);
+          parallel(7, [&](Team team) {
+            GemmDescriptor own = desc;
+            if (beta == 1) job.by_address(way.strategy, std::ref(own), plan);
+            else blas::run_strategy(job, own, plan, team);
+          });
+        });
+      }
+}
+
+// The drivers that take work memory go on without.
+void no_memory() {
+  static std::atomic<int> reports;
+  serv::set_xerbla([](const char*, const std::int32_t* code, std::int32_t) { reports += *code == 1089; });
+  tervam_malloc = [](std::size_t) -> void* { return nullptr; };
+  teams = {8};
+  constexpr Size product[]{{1030, 1000, 150}}, update[]{{0, 40, 900}};
+  level3(product, {}, update);
+  level2();
+  if (reports == 0) _exit(1);
 }
 
 // Calls from many threads at once, and from inside the host's own parallel regions.
@@ -175,38 +226,54 @@ void busy_host() {
 }
 
 void everything() {
-  teams = {1, 2, 3, 8, 12};
-  level3(products, triangles, updates);
+  teams = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12};
+  level3(std::span(products).first(5), std::span(triangles).first(3), updates);
+  teams = {2, 3, 8, 12};
+  level3(std::span(products).subspan(5), std::span(triangles).subspan(3), {});
   level2();
   level1();
-  teams = {7};
   strategies();
 }
 
 struct Machine {
   const char* name;
+  const char* needs;  // the kernel set that this machine must be able to run
   Cpu cpu;
   std::vector<const char*> environment = {};
   void (*work)() = everything;
 };
 std::vector<Machine> machines() {
-  std::vector<Machine> all;
-  constexpr const char* names[]{"SSE2", "SSE3", "SSSE3", "SSE4.2", "AVX", "AVX2"};
-  for (int code = 0; code < 6; ++code) all.push_back({names[code], cpu_of_code(code)});
-  all.push_back({"AVX-512", cpu_of_code(6), {"JORV_DEBUG_CPU_TYPE=6"}});
-  Cpu sse41 = cpu_of_code(2);
-  sse41.leaf1_ecx |= 1u << 19;  // SSE4.1
-  all.push_back({"SSE4.1", sse41});
-  sse41.level2_cache = 6 << 20;
-  all.push_back({"SSE4.1 with a large cache", sse41});
-  Cpu other = cpu_of_code(3);
-  other.vendor = "AuthenticAMD", other.family = 16;
-  all.push_back({"other maker, SSE", other});
-  other = cpu_of_code(5);
-  other.vendor = Cpu::OtherVendor;
-  all.push_back({"other maker, AVX", other});
-  all.push_back({"thread limit", cpu_of_code(5), {"OMP_THREAD_LIMIT=3"}});
-  all.push_back({"busy host", cpu_of_code(5), {"OMP_MAX_ACTIVE_LEVELS=2"}, busy_host});
+  Cpu sse41 = cpu_of_code(2), barcelona = cpu_of_code(3), bulldozer = cpu_of_code(5);
+  sse41.leaf1_ecx |= 1u << 19;
+  Cpu large_cache = sse41;
+  large_cache.level2_cache = 6 << 20;
+  barcelona.vendor = "AuthenticAMD", barcelona.family = 16;
+  bulldozer.vendor = Cpu::OtherVendor;
+  std::vector<Machine> all{{"SSE2", "def", cpu_of_code(0)},
+                           {"SSE3", "tolv", cpu_of_code(1)},
+                           {"SSSE3", "brak", cpu_of_code(2)},
+                           {"SSE4.1", "brak", sse41},
+                           {"SSE4.1 with a large cache", "brak", large_cache},
+                           {"SSE4.2", "brak3", cpu_of_code(3)},
+                           {"AVX", "avx", cpu_of_code(4)},
+                           {"AVX2", "avx2", cpu_of_code(5)},
+                           {"AVX-512", "avx512_orq", cpu_of_code(6), {"JORV_DEBUG_CPU_TYPE=6"}},
+                           {"Barcelona", "tolv", barcelona},
+                           {"Barcelona forced to SSE3", "tolv", barcelona, {"JORV_DEBUG_CPU_TYPE=1"}},
+                           {"Bulldozer", "avx2", bulldozer},
+                           {"reproducible SSE2 kernels under the drivers of SSSE3",
+                            "def",
+                            cpu_of_code(3),
+                            {"JORV_DEBUG_CPU_TYPE=2", "JORV_CBWR=AUTO"}},
+                           {"thread limit", "avx", cpu_of_code(4), {"OMP_THREAD_LIMIT=3"}},
+                           {"regions refused", "avx", cpu_of_code(4), {"OMP_MAX_ACTIVE_LEVELS=0"}},
+                           {"busy host", "brak3", cpu_of_code(3), {"OMP_MAX_ACTIVE_LEVELS=2"}, busy_host},
+                           {"no memory for shared blocks", "avx", cpu_of_code(4), {}, no_memory},
+                           {"no memory for private blocks", "brak", sse41, {}, no_memory}};
+  std::erase_if(all, [](const Machine& machine) {
+    return std::ranges::none_of(kernel_sets(),
+                                [&](const KernelSet& set) { return set.name == std::string(machine.needs); });
+  });
   return all;
 }
 

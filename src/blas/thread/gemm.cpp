@@ -1,12 +1,9 @@
 // The matrix product on all cores.
-#include "base/scratch.hpp"
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/settings.hpp"
 
 namespace blas {
 namespace {
-
-bool cuts_depth(Strategy s) { return s != Strategy::Rows && s != Strategy::Columns && s != Strategy::Grid; }
 
 // A product with one row or one column.
 void vector_product(const Product& p) {
@@ -22,44 +19,63 @@ void vector_product(const Product& p) {
   }
 }
 
-// Rows in blocks of 128: what the SSE4.1 kernels with a small cache like best on one thread.
-void row_blocks(const Product& p) {
-  for (idx i = 0; i < p.m; i += 128) p.part({i, min<idx>(128, p.m - i)}, {0, p.n}, {0, p.k}).by(xdgemm);
-}
+// Work memory of the whole team, taken and given back by the calling thread.
+class SharedBlock {
+ public:
+  ~SharedBlock() { dgemm_omp_free_prototype_memory(block_); }
+  // False, after a report, when there is no memory for `count` areas.
+  bool take(idx count, const GemmDescriptor::Panels& area) {
+    if (count > 0) block_ = serv::allocate(count * area.bytes, 1 << area.align_log2);
+    return count == 0 || !serv::check_ptr(block_, "gemm");
+  }
+  double* get() const { return static_cast<double*>(block_); }
 
-void product_on_team(Product p, idx threads, const GemmMachine& machine) {
-  GemmPlan plan;
-  double* packed = nullptr;
+ private:
+  void* block_ = nullptr;
+};
+
+void product_on_team(const Product& p, idx threads, GemmClass type) {
+  GemmDescriptor seed_desc{};
+  const dgemm_prototype seed = seed_plan(type, p, seed_desc);
+  SharedBlock a, b;
+  bool memory = true;
   parallel(threads, [&](Team team) {
     if (team.size == 1) return p.by(xdgemm);
-    // The calling thread plans and allocates for the team that there really is.
-    if (team.rank == 0) {
-      plan = plan_gemm(machine, team.size, p.m, p.n, p.k);
-      if (const idx shared = shared_block(plan, machine.desc, p.m, p.n, p.k)) {
-        packed = static_cast<double*>(serv::allocate(8 * shared * plan.rows, 4096));
-        if (serv::check_ptr(packed, "gemm"))
-          plan = {p.m > p.n ? Strategy::Rows : Strategy::Columns, team.size};
-      }
-    }
-    team.barrier();
-    Product own = p;
-    if (cuts_depth(plan.strategy) && p.beta != 1) {
-      const Span s = share(p.n, team);
-      if (s.n > 0) dgemm_mscale(p.m, s.n, p.beta, p.c.from(1, s.from + 1));
-      own.beta = 1;
+    // Every thread plans for itself, which is quicker than a barrier.
+    GemmDescriptor desc = seed_desc;
+    dgemm_prototype plan = seed;
+    plan.threads = team.size;
+    dgemm_omp_get_prototype(p.m, p.n, p.k, desc, plan);
+    if (plan.descriptor) dgemm_get_bufs_size(packing::AreasAB, packing::ClippedBlocks, p.m, p.n, p.k, desc);
+    if (plan.a_buffers > 0 || plan.b_buffers > 0) {
+      if (team.rank == 0) memory = b.take(plan.b_buffers, desc.b) && a.take(plan.a_buffers, desc.a);
       team.barrier();
+      plan.a_buffer = a.get(), plan.b_buffer = b.get();
+      if (!memory) plan.version = 0, plan_one_way(p.m, p.n, plan);
     }
-    run(plan, machine, own, team, packed);
+    run_strategy(p, desc, plan, team);
   });
-  serv::deallocate(packed);
 }
 
-void scale_on_team(idx threads, idx m, idx n, double beta, DMat c) {
-  parallel(threads, [&](Team team) {
-    const Span rows = m > n ? share(m, team, 8) : Span{0, m}, columns = m > n ? Span{0, n} : share(n, team);
-    if (rows.n > 0 && columns.n > 0)
-      dgemm_mscale(rows.n, columns.n, beta, c.from(rows.from + 1, columns.from + 1));
-  });
+// The SSE4.1 kernels with a small cache like few rows best while the host's threads share that cache.
+void product_alone(const Product& p, GemmClass type) {
+  if (type == GemmClass::Sse41Small && (serv::omp_in_parallel() || branch() != Branch::Off))
+    dgemm_xgemm_external_omp(p, 128, [](const Product& rows) { rows.by(xdgemm); });
+  else p.by(xdgemm);
+}
+
+void gemm_host(const Product& p) {
+  const idx m = p.m, n = p.n, k = p.k;
+  if (k != 0 && (m == 1 || n == 1)) return vector_product(p);
+  if ((m <= 16 && n <= 16 && k <= 16) || (k <= 4 && m <= 100 && n <= 100)) return p.by(xdgemm);
+
+  const idx threads = allowed_threads();
+  const GemmClass type = gemm_cpu_class();
+  if (type == GemmClass::Ssse3 && (k <= 4 || m <= 5)) return p.by(xdgemm);
+  if (threads <= 1) return product_alone(p, type);
+  if (!threads_pay(type, threads, m, n, k)) return p.by(xdgemm);
+  if (p.alpha != 0) product_on_team(p, threads, type);
+  else if (p.beta != 1) parallel(threads, [&](Team team) { p.scale_c(team); });
 }
 
 }  // namespace
@@ -67,24 +83,7 @@ void scale_on_team(idx threads, idx m, idx n, double beta, DMat c) {
 void dgemm(GEMM_ARGUMENTS) {
   if (m < 1 || n < 1) return;
   if (k >= 1 && alpha != 0 && offloaded("DGEMM", m, n, k)) return;
-  const Product p{ta, tb, m, n, k, alpha, a, b, beta, c};
-  if (k != 0 && (m == 1 || n == 1)) return vector_product(p);
-  const bool tiny = (m <= 16 && n <= 16 && k <= 16) || (k <= 4 && m <= 100 && n <= 100);
-  if (tiny) return p.by(xdgemm);
-
-  const idx threads = allowed_threads();
-  const GemmClass type = gemm_class();
-  if (threads <= 1) {
-    const bool blocks = type == GemmClass::Sse41Small && (serv::omp_in_parallel() || serv::cbwr_get(1) != 1);
-    return blocks ? row_blocks(p) : p.by(xdgemm);
-  }
-  if ((type == GemmClass::Ssse3 && (k <= 4 || m <= 5)) || !threads_pay(type, threads, m, n, k))
-    return p.by(xdgemm);
-  if (alpha == 0) {
-    if (beta != 1) scale_on_team(threads, m, n, beta, c);
-    return;
-  }
-  product_on_team(p, threads, gemm_machine(type, m, n, k));
+  gemm_host({ta, tb, m, n, k, alpha, a, b, beta, c});
 }
 
 }  // namespace blas

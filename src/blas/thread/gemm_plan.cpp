@@ -2,74 +2,98 @@
 
 #include "serv/services.hpp"
 
+EXPORT dgemm_prototype::Gemm jorv_blas_xdgemm, jorv_blas_xdgemm0_brc, jorv_blas_xdgemm1_1_brc,
+    jorv_blas_xdgemm_bdz, jorv_blas_xdgemm_hi_thr_bdz;
+EXPORT dgemm_prototype::GemmPar jorv_blas_xdgemm_par;
+EXPORT dgemm_prototype::BlkInfo jorv_blas_dgemm_blk_info_0_brc, jorv_blas_dgemm_blk_info_1_brc,
+    jorv_blas_dgemm_blk_info_bdz, jorv_blas_dgemm_blk_info_hi_thr_bdz;
+
+namespace blas {
 namespace {
+
+using namespace packing;
+using Plan = dgemm_prototype;
 
 constexpr idx MiB = 1 << 20;
 
-GemmPlan one_way(idx threads, idx m, idx n) { return {m > n ? Strategy::Rows : Strategy::Columns, threads}; }
-GemmPlan grid(idx threads, idx rows, idx unit) {
-  return {Strategy::Grid, threads, rows, threads / rows, unit};
+void grid(Plan& plan, idx rows, int version, Plan::Strategy* strategy = jorv_blas_dgemm_2d_bsrc) {
+  plan.strategy = strategy, plan.version = version;
+  plan.rows = rows, plan.columns = plan.threads / rows;
 }
+// Leaves the last thread of an odd team idle.
+idx even_team(Plan& plan) { return plan.threads = round_down(plan.threads, 2); }
 
 // Two classes of older processors of other makers have variants of the product of their own.
-GemmPlan variant_plan(GemmClass type, idx threads, idx m, idx n) {
-  const bool square = threads % 2 == 0 && m <= 2 * n && n <= 2 * m;
-  const idx rows = square ? (threads % 4 == 0 ? 4 : 2) : m > n ? threads : 1;
-  GemmPlan plan = grid(threads, rows, type == GemmClass::Barcelona ? 4 : 12);
-  if (type == GemmClass::Barcelona)
-    plan.kernel =
-        n / plan.columns > 384 ? decltype(blas::xdgemm0_brc)::call : decltype(blas::xdgemm1_1_brc)::call;
-  else
-    plan.kernel = threads >= 16 ? decltype(blas::xdgemm_hi_thr_bdz)::call : decltype(blas::xdgemm_bdz)::call;
-  return plan;
+void plan_variant(idx m, idx n, Plan& plan) {
+  const idx t = plan.threads;
+  const bool square = t % 2 == 0 && m <= 2 * n && n <= 2 * m;
+  grid(plan, square ? (t % 4 == 0 ? 4 : 2) : m > n ? t : 1, plan.version);
+  const auto use = [&](Plan::Gemm* gemm, Plan::BlkInfo* blocks) { plan.gemm = gemm, plan.blk_info = blocks; };
+  if (plan.type == GemmClass::Barcelona) {
+    if (n / plan.columns > 384) use(jorv_blas_xdgemm0_brc, jorv_blas_dgemm_blk_info_0_brc);
+    else use(jorv_blas_xdgemm1_1_brc, jorv_blas_dgemm_blk_info_1_brc);
+  } else {
+    if (t >= 16) use(jorv_blas_xdgemm_hi_thr_bdz, jorv_blas_dgemm_blk_info_hi_thr_bdz);
+    else use(jorv_blas_xdgemm_bdz, jorv_blas_dgemm_blk_info_bdz);
+  }
 }
 
-GemmPlan ssse3_plan(const GemmMachine& machine, idx threads, idx m, idx n, idx k) {
-  const idx t = threads / 2 * 2, mr = machine.desc.mr;
-  if (m >= 8000 && k <= 512 && n >= 3000 && m > n)
-    return {.strategy = Strategy::SharedB, .threads = t, .unit = mr, .mb = 512, .version = 32};
-  const bool tall = m > 4 * n && (m > 800 || ((m == 128 || (m >= 201 && m <= 800)) && k > 50));
-  return grid(t, n > m * t ? 1 : tall ? t : 2, mr);
+void plan_ssse3(idx m, idx n, idx k, Plan& plan) {
+  const idx t = even_team(plan);
+  if (m >= 8000 && k <= 512 && n >= 3000 && m > n) {
+    plan.strategy = jorv_blas_dgemm_1d_with_copy_0, plan.version = GivenB;
+    plan.mb = 512, plan.b_buffers = 1;
+    return;
+  }
+  const bool tall = m > 4 * n && (m > 800 || ((m == 128 || m > 200) && k > 50));
+  grid(plan, n > m * t ? 1 : tall ? t : 2, PackA);
 }
 
-GemmPlan sse41_plan(const GemmMachine& machine, idx threads, idx m, idx n, idx k) {
-  if (threads % 2 != 0 && threads < 8) return one_way(threads, m, n);
-  const idx t = threads / 2 * 2, mr = machine.desc.mr;
-  const bool small = machine.type == GemmClass::Sse41Small, of24 = small && t == 24;
-  const bool large = (m >= 7000 && n >= 3000) || (m >= 1200 && n >= 1200 && k >= 128);
-  bool copy;
-  if (of24)
-    copy = n <= 24 * m && m >= 500 &&
-           (n >= 500 && k >= 150 ? (m >= 14000 ? n > 512 : m > 600 || n < 2000) : large);
-  else copy = n <= m * t && m >= 1000 && ((k >= 150 && n >= 1000) || large);
-  if (!copy) return grid(t, m > n * t ? t : n > m * t ? 1 : 2, mr);
-  const bool private_copies = !of24 || k <= 256 || (m >= 10000 && k <= 512) ||
-                              (m % 5000 == 0 && n % 5000 == 0) || (m > 4700 && n >= 1000 && n <= 4000);
-  if (!private_copies) return {Strategy::Steps, t, 2, t / 2, mr, 200, 800};
-  const idx mb = small ? 448 : m > 7000 && (k == 256 || k >= 512) ? 704 : 1024;
-  return {.strategy = Strategy::PrivateAB, .threads = t, .unit = mr, .mb = mb, .nb = 8, .version = 64};
+void plan_sse41(idx m, idx n, idx k, Plan& plan) {
+  if (plan.threads % 2 != 0 && plan.threads < 8) return plan_one_way(m, n, plan);
+  const idx t = even_team(plan);
+  const bool small_cache = plan.type == GemmClass::Sse41Small, of24 = small_cache && t == 24;
+  const idx least = of24 ? 500 : 1000;
+  const bool copying_pays = [&] {
+    if (n > m * t || m < least) return false;
+    if (n >= least && k >= 150) return !of24 || (m >= 14000 ? n > 512 : m > 600 || n < 2000);
+    return (m >= 7000 && n >= 3000) || (m >= 1200 && n >= 1200 && k >= 128);
+  }();
+  if (!copying_pays) return grid(plan, m > n * t ? t : n > m * t ? 1 : 2, PackA);
+  if (!of24 || k <= 256 || (m >= 10000 && k <= 512) || (m % 5000 == 0 && n % 5000 == 0) ||
+      (m > 4700 && n >= 1000 && n <= 4000)) {
+    plan.strategy = jorv_blas_dgemm_2d_abcopy_abx_m_km_par_p, plan.version = GivenBoth;
+    plan.mb = small_cache ? 448 : m > 7000 && (k == 256 || k >= 512) ? 704 : 1024;
+    plan.nb = 8;
+  } else {
+    grid(plan, 2, plan.version, jorv_blas_dgemm_2d_xgemm_p);
+    plan.mb = 200, plan.nb = 800, plan.kb = 128;
+  }
 }
 
-GemmPlan sse42_plan(const GemmMachine& machine, idx threads, idx m, idx n, idx k) {
-  const idx even = threads / 2 * 2, mr = machine.desc.mr;
-  const bool far = machine.far_memory && threads >= 8;
-  if (threads < 8 && threads % 2 != 0 && (m < n || m / threads >= 32)) return one_way(threads, m, n);
-  const bool copy = threads >= 8 && !far && m >= 200 && (m >= 1000 || threads == 8) &&
-                    ((k >= 200 && k <= 2 * m) || m > 1000) && n >= 128 && k < 5 * n &&
-                    (threads == 8 || threads % 4 == 0) && (threads <= 32 || threads % 8 == 0);
-  if (!copy)
-    return grid(even, m > 4 * n && !far ? even : n > m * even ? 1 : even % 4 == 0 && even > 12 ? 4 : 2, mr);
-  const idx group = even > 32 ? even / 8 : min<idx>(even, 4);
-  if (machine.type == GemmClass::Avx)
-    return {Strategy::SharedA, even, even / group, group, mr, min<idx>(m, 5000), min<idx>(n, 256), 8};
-  return {Strategy::SharedA,  even, group,
-          even / group,       mr,   min<idx>(m, machine.last_cache > 4 * MiB ? 1000 : 384),
-          min<idx>(n, 10000), 16};
+void plan_sse42_avx(idx m, idx n, idx k, Plan& plan) {
+  const idx all = plan.threads;
+  if (all < 8 && all % 2 != 0 && (m < n || m / all >= 32)) return plan_one_way(m, n, plan);
+  const idx t = even_team(plan);
+  const bool avx = plan.type == GemmClass::Avx;
+  const bool far_memory = all >= 8 && serv::get_env_jorv_vsmp();
+  const bool shape_suits =
+      m >= (all > 8 ? 1000 : 200) && (m > 1000 || (k >= 200 && k <= 2 * m)) && n >= 128 && k < 5 * n;
+  const bool team_suits = all >= 8 && all % (all > 32 ? 8 : 4) == 0;
+  if (far_memory || !shape_suits || !team_suits) {
+    const idx rows = m > 4 * n && !far_memory ? t : n > m * t ? 1 : t % 4 == 0 && t > 12 ? 4 : 2;
+    return grid(plan, rows, avx ? PackAInStrips : PackA);
+  }
+  const idx group = t > 32 ? t / 8 : 4;
+  grid(plan, avx ? t / group : group, avx ? GivenAPackB : GivenA, jorv_blas_dgemm_2d_acopy_n);
+  plan.mb = min(m, avx ? 5000 : plan.last_cache > 4 * MiB ? 1000 : 384);
+  plan.nb = min(n, avx ? 256 : 10000);
+  plan.a_buffers = plan.rows;
 }
 
 }  // namespace
 
-GemmClass gemm_class() {
+GemmClass gemm_cpu_class() {
   const int code = serv::cpu_detect();
   if (!serv::arvon_cpu()) {
     if (serv::cpuisitbarcelona()) return GemmClass::Barcelona;
@@ -84,17 +108,6 @@ GemmClass gemm_class() {
     case 5: return GemmClass::Avx2;
     default: return GemmClass::Other;
   }
-}
-
-GemmMachine gemm_machine(GemmClass type, idx m, idx n, idx k) {
-  GemmMachine machine{
-      type, blas::dgemm_api_support() == 1, serv::get_env_jorv_vsmp() != 0, serv::get_cache_size(0), {}};
-  if (machine.descriptor) {
-    blas::dgemm_zero_desc(machine.desc);
-    blas::dgemm_get_optimal_kernel(machine.desc);
-    machine.desc.get_blks_size(m, n, k, machine.desc);
-  }
-  return machine;
 }
 
 bool threads_pay(GemmClass type, idx t, idx m, idx n, idx k) {
@@ -115,26 +128,51 @@ bool threads_pay(GemmClass type, idx t, idx m, idx n, idx k) {
   return pays;
 }
 
-GemmPlan plan_gemm(const GemmMachine& machine, idx threads, idx m, idx n, idx k) {
-  if (!machine.descriptor) {
-    if (machine.type == GemmClass::Barcelona || machine.type == GemmClass::Bulldozer)
-      return variant_plan(machine.type, threads, m, n);
-    return one_way(threads, m, n);
-  }
-  switch (machine.type) {
-    case GemmClass::Ssse3: return ssse3_plan(machine, threads, m, n, k);
-    case GemmClass::Sse41Large:
-    case GemmClass::Sse41Small: return sse41_plan(machine, threads, m, n, k);
-    case GemmClass::Sse42:
-    case GemmClass::Avx: return sse42_plan(machine, threads, m, n, k);
-    default: return one_way(threads, m, n);
-  }
+dgemm_prototype seed_plan(GemmClass type, const Product& p, GemmDescriptor& desc) {
+  Plan plan{};
+  plan.a_plain = p.ta == NoTrans, plan.b_plain = p.tb == NoTrans;
+  plan.type = type, plan.last_cache = serv::get_cache_size(0), plan.descriptor = dgemm_api_support();
+  serv::get_env_jorv_vsmp();  // settled before the team starts: its threads must all come to the same plan
+  if (!plan.descriptor) return plan.gemm = jorv_blas_xdgemm, plan;
+  dgemm_zero_desc(desc);
+  dgemm_get_optimal_kernel(desc);
+  desc.get_blks_size(p.m, p.n, p.k, desc);
+  plan.gemm_par = jorv_blas_xdgemm_par;
+  plan.pack_a = plan.a_plain ? desc.copyan : desc.copyat;
+  plan.pack_b = plan.b_plain ? desc.copybn : desc.copybt;
+  plan.mb = desc.mb, plan.nb = desc.nb, plan.kb = desc.kb;
+  return plan;
 }
 
-idx shared_block(const GemmPlan& plan, const GemmDescriptor& desc, idx m, idx n, idx k) {
-  const auto packed = [&](idx size, idx unit) {
-    return round_up(min(desc.kb, k), desc.kr) * round_up(size, unit);
-  };
-  if (plan.strategy == Strategy::SharedA) return packed(min(plan.mb, m), desc.mr);
-  return plan.strategy == Strategy::SharedB ? packed(min(desc.nb, n), desc.nr) : 0;
+void plan_one_way(idx m, idx n, Plan& plan) {
+  plan.strategy = m > n ? jorv_blas_dgemm_1d_row : jorv_blas_dgemm_1d_col;
 }
+
+void dgemm_omp_get_prototype(const idx& m, const idx& n, const idx& k, GemmDescriptor& desc, Plan& plan) {
+  if (!plan.descriptor) {
+    // A kernel set that was forced on a Barcelona processor has no variant for it.
+    const bool barcelona = plan.type == GemmClass::Barcelona && serv::cpu_detect() == 0;
+    if (barcelona || plan.type == GemmClass::Bulldozer) plan_variant(m, n, plan);
+    else plan_one_way(m, n, plan);
+    idx size[]{m, n, k};
+    if (plan.blk_info)
+      plan.blk_info(size, size + 1, size + 2, &plan.mb, &plan.nb, &plan.kb, &desc.mr, &desc.nr, &desc.kr);
+    return;
+  }
+  switch (plan.type) {
+    case GemmClass::Ssse3: plan_ssse3(m, n, k, plan); break;
+    case GemmClass::Sse41Large:
+    case GemmClass::Sse41Small: plan_sse41(m, n, k, plan); break;
+    case GemmClass::Sse42:
+    case GemmClass::Avx: plan_sse42_avx(m, n, k, plan); break;
+    default: plan_one_way(m, n, plan);
+  }
+  dgemm_set_blks_size(plan.mb, plan.nb, plan.kb, desc);
+}
+
+void dgemm_omp_free_prototype_memory(void*& block) {
+  serv::deallocate(block);
+  block = nullptr;
+}
+
+}  // namespace blas

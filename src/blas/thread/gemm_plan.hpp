@@ -1,47 +1,72 @@
 // How a matrix product is dealt out to a team: what the processor and the shape decide.
 #pragma once
 
+#include "base/export.hpp"
+#include "base/pointers.hpp"
 #include "blas/thread/product.hpp"
 
 // The processor classes that want different plans.
-enum class GemmClass { Other, Ssse3, Sse41Large, Sse42, Sse41Small, Avx, Barcelona, Avx2, Bulldozer };
-
-enum class Strategy {
-  Rows,       // rows of C, the whole depth
-  Columns,    // columns of C, the whole depth
-  Grid,       // blocks of C, the whole depth
-  Steps,      // blocks of C in steps that stay in the cache
-  SharedA,    // each row of the grid packs its rows of A together
-  SharedB,    // everybody packs B together
-  PrivateAB,  // everybody packs for itself and starts at other columns
+enum class GemmClass : std::int32_t {
+  Other,
+  Ssse3,
+  Sse41Large,
+  Sse42,
+  Sse41Small,
+  Avx,
+  Barcelona,
+  Avx2,
+  Bulldozer
 };
 
-// What the plan depends on beside the shape. Read once, before the team starts, so that all threads agree.
-struct GemmMachine {
+// Host programs may hold a plan too: its layout is fixed, and it names routines by their exported forms.
+struct dgemm_prototype {
+  using Gemm = void(PARAMETERS_13);
+  using GemmPar = std::int32_t(PARAMETERS_13, std::int32_t version, GemmDescriptor* desc);
+  using Strategy = void(PARAMETERS_13, GemmDescriptor& desc, const dgemm_prototype& plan);
+  using BlkInfo = void(PARAMETERS_9);
+
+  idx threads;        // of the team, those that get a part
+  idx rows, columns;  // of their grid, where they form one
+  idx mb, nb, kb;     // cache blocks
+  Gemm* gemm;         // a thread's product without a descriptor
+  GemmPar* gemm_par;  // and with one
+  Strategy* strategy;
+  packing::Copy *pack_a, *pack_b;
+  double *a_buffer, *b_buffer;        // packed blocks that several threads share
+  bool a_plain, b_plain;              // not transposed
+  std::int32_t version;               // of gemm_par
+  std::int32_t a_buffers, b_buffers;  // how many the strategy needs
   GemmClass type;
-  bool descriptor;      // the kernel set lends its packing routines
-  bool far_memory;      // JORV_VSMP: the threads' memories are far apart
-  idx last_cache;       // bytes
-  GemmDescriptor desc;  // with its blocks set for the product
+  std::int32_t last_cache;  // bytes
+  std::int32_t descriptor;  // 1 when the kernel set has one
+  BlkInfo* blk_info;
 };
 
-struct GemmPlan {
-  Strategy strategy;
-  idx threads;                // of the team, those that get a part
-  idx rows = 1, columns = 1;  // the grid
-  idx unit = 1;               // rows of C are dealt in multiples of this
-  idx mb = 0, nb = 0;         // blocks, 0 the machine's
-  int version = 0;            // the packing scheme of the product by its descriptor
-  void (*kernel)(GEMM_ARGUMENTS) = decltype(blas::xdgemm)::call;
-};
+// The strategies (gemm_strategies.cpp).
+EXPORT dgemm_prototype::Strategy jorv_blas_dgemm_1d_row, jorv_blas_dgemm_1d_col, jorv_blas_dgemm_2d_bsrc,
+    jorv_blas_dgemm_2d_xgemm_p, jorv_blas_dgemm_2d_acopy_n, jorv_blas_dgemm_1d_with_copy_0,
+    jorv_blas_dgemm_2d_abcopy_abx_m_km_par_p, jorv_blas_dgemm_2d_bcopy;
 
-GemmClass gemm_class();
-GemmMachine gemm_machine(GemmClass type, idx m, idx n, idx k);
+namespace blas {
+
+GemmClass gemm_cpu_class();
 // Whether a product is worth more than one thread.
 bool threads_pay(GemmClass type, idx threads, idx m, idx n, idx k);
-GemmPlan plan_gemm(const GemmMachine& machine, idx threads, idx m, idx n, idx k);
-// The calling thread's part of the product.
-void run(const GemmPlan& plan, const GemmMachine& machine, const Product& job, Team team, double* packed);
-// Doubles of one packed block that several threads share: every row of the grid has one for A, all have one
-// for B. 0 when nothing is shared.
-idx shared_block(const GemmPlan& plan, const GemmDescriptor& desc, idx m, idx n, idx k);
+// What a plan holds before the size of the team is known; the descriptor gets its blocks for the product.
+dgemm_prototype seed_plan(GemmClass type, const Product& product, GemmDescriptor& desc);
+// Completes a seed for plan.threads threads, at least two.
+void dgemm_omp_get_prototype(const idx& m, const idx& n, const idx& k, GemmDescriptor& desc,
+                             dgemm_prototype& plan) API("jorv_blas_dgemm_omp_get_prototype");
+// The plan that needs no memory: rows or columns, whichever are more.
+void plan_one_way(idx m, idx n, dgemm_prototype& plan);
+void dgemm_omp_free_prototype_memory(void*& block) API("jorv_blas_dgemm_omp_free_prototype_memory");
+
+// The calling thread's part of the product. Every thread of the team must come here.
+void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, Team team);
+// The whole product on the calling thread, `mb` rows at a time.
+template <class Kernel>
+void dgemm_xgemm_external_omp(const Product& p, idx mb, Kernel kernel) {
+  for (const Span rows : Steps{{0, p.m}, mb}) kernel(p.part(rows, {0, p.n}, {0, p.k}));
+}
+
+}  // namespace blas

@@ -33,4 +33,18 @@ struct Product {
   void by(Kernel kernel) const {
     if (m > 0 && n > 0) kernel(ta, tb, m, n, k, alpha, a, b, beta, c);
   }
+  // This thread's part of C := beta C.
+  void scale_c(Team team) const {
+    const bool tall = m > n * team.size;
+    const Span rows = tall ? share(m, team) : Span{0, m}, columns = tall ? Span{0, n} : share(n, team);
+    if (rows.n > 0 && columns.n > 0)
+      blas::dgemm_mscale(rows.n, columns.n, beta, c.from(rows.from + 1, columns.from + 1));
+  }
+  // For the routines that a plan names.
+  template <class Routine, class... More>
+  auto by_address(Routine* routine, More... more) const {
+    Product p = *this;
+    return routine(&p.ta, &p.tb, &p.m, &p.n, &p.k, &p.alpha, const_cast<double*>(a.p), &p.a.ld,
+                   const_cast<double*>(b.p), &p.b.ld, &p.beta, c.p, &p.c.ld, more...);
+  }
 };

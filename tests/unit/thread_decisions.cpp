@@ -1,0 +1,174 @@
+// Which calls take a team, how large, by which plan, and in which order the threads' sums are joined.
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <random>
+
+#include "blas/thread/gemm_plan.hpp"
+#include "blas/thread/splitters.hpp"
+#include "serv/services.hpp"
+#include "support/child.hpp"
+#include "support/processors.hpp"
+
+namespace {
+std::vector<int> teams_asked;
+}
+
+// The compiler tells OpenMP's runtime through this function how many threads a region wants.
+extern "C" void __kmpc_push_num_threads(void* place, int thread, int wanted) {
+  teams_asked.push_back(wanted);
+  reinterpret_cast<void (*)(void*, int, int)>(dlsym(RTLD_NEXT, "__kmpc_push_num_threads"))(place, thread,
+                                                                                           wanted);
+}
+
+extern "C" double jorv_blas_ddot_omp(std::int64_t threads, const idx* n, const double* x, const idx* incx,
+                                     const double* y, const idx* incy);
+
+namespace {
+
+using namespace blas;
+
+bool runs_avx2() { return __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"); }
+
+TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
+  if (!runs_avx2()) GTEST_SKIP();
+  constexpr idx ld = 3001;
+  std::vector<double> matrix(ld * ld), other(ld * ld);
+  const DMat a{matrix.data(), ld}, c{other.data(), ld};
+  const DVec x{matrix.data()}, y{other.data()};
+  const auto axpy = [&](idx n) { return [=] { daxpy(n, 1, x, y); }; };
+  const auto dot = [&](idx n) { return [=] { ddot(n, x, y); }; };
+  const auto gemv = [&](Op op, idx m, idx n) { return [=] { dgemv(op, m, n, 1, {a.p, m}, x, 1, y); }; };
+  const auto symv = [&](idx n) { return [=] { dsymv(Upper, n, 1, a, x, 1, y); }; };
+  const auto trmv = [&](idx n) { return [=] { dtrmv(Upper, NoTrans, Unit, n, a, y); }; };
+  const auto syr = [&](idx n) { return [=] { dsyr(Upper, n, 1, x, c); }; };
+  const auto gemm = [&](idx m, idx n, idx k) {
+    return [=] { dgemm(NoTrans, NoTrans, m, n, k, 1, a, a, 2, c); };
+  };
+  const auto trsm = [&](Side side, idx m, idx n) {
+    return [=] { dtrsm(side, Upper, NoTrans, Unit, m, n, 1, a, c); };
+  };
+  const auto trmm = [&](Side side, idx m, idx n) {
+    return [=] { dtrmm(side, Upper, NoTrans, Unit, m, n, 1, a, c); };
+  };
+  const auto syrk = [&](idx n, idx k) { return [=] { dsyrk(Upper, NoTrans, n, k, 1, a, 1, c); }; };
+  const auto syr2k = [&](idx n, idx k) { return [=] { dsyr2k(Upper, NoTrans, n, k, 1, a, a, 1, c); }; };
+  const struct {
+    int code, threads;
+    std::function<void()> call;
+    std::vector<int> teams;
+  } cases[]{
+      // clang-format off
+      {5, 24, axpy(2000), {}},   {5, 24, axpy(2001), {4}},    {5, 24, axpy(150000), {17}},
+      {5, 12, axpy(40000), {8}}, {5, 16, axpy(80000), {16}},  {5, 2, axpy(3999), {}},
+      {5, 2, axpy(4000), {2}},   {1, 8, axpy(100000), {}},    {2, 8, axpy(2500), {}},
+      {2, 2, axpy(2600), {}},    {2, 2, axpy(3000), {2}},     {2, 20, dot(39999), {16}},
+      {5, 8, [=] { daxpy(100000, 1, {x.p, 0}, y); }, {}},
+      {5, 4, gemv(NoTrans, 64, 95), {}},   {5, 4, gemv(NoTrans, 64, 96), {4}}, {5, 16, gemv(Trans, 200, 200), {13}},
+      {5, 16, gemv(Trans, 100, 10), {}},   {5, 16, gemv(Trans, 10000, 10), {16}},
+      {5, 4, symv(3000), {4}},   {5, 4, symv(3001), {}},      {5, 16, symv(160), {}}, {5, 16, symv(161), {16}},
+      {5, 16, trmv(144), {}},    {5, 16, trmv(145), {16}},    {5, 8, trmv(128), {8}},
+      {5, 4, syr(1499), {}},     {5, 4, syr(1500), {4}},
+      {3, 4, gemm(40, 40, 8), {}}, {3, 4, gemm(40, 40, 30), {4}}, {0, 8, gemm(20, 20, 20), {}},
+      {5, 8, gemm(100, 100, 4), {}}, {5, 8, gemm(200, 100, 4), {8}}, {2, 8, gemm(5, 900, 900), {}},
+      {0, 8, trsm(Left, 16, 16), {}}, {0, 8, trsm(Left, 17, 3), {3}}, {4, 8, trsm(Left, 100, 4), {}},
+      {1, 8, trsm(Right, 3000, 10), {}}, {5, 8, trsm(Right, 3000, 10), {8}},
+      {0, 8, trmm(Left, 100, 3), {8}}, {5, 8, trmm(Right, 40, 12), {}},
+      {5, 13, syrk(100, 50), {}}, {5, 13, syrk(100, 2000), {13}}, {5, 12, syrk(100, 50), {12}},
+      {0, 3, syrk(300, 50), {3, 3, 3}}, {5, 3, syr2k(200, 100), {3}}, {5, 2, syr2k(200, 99), {2, 2, 2}},
+      // clang-format on
+  };
+  for (const auto& row : cases) {
+    const std::vector<int> asked = in_child({"KMP_BLOCKTIME=0"}, [&] {
+      const UseCpu use(cpu_of_code(row.code));
+      serv::set_num_threads_local(row.threads);
+      row.call();
+      teams_asked.insert(teams_asked.begin(), row.code);  // a child that crashed answers nothing at all
+      return teams_asked;
+    });
+    ASSERT_FALSE(asked.empty()) << "case " << &row - cases;
+    EXPECT_EQ(std::vector(asked.begin() + 1, asked.end()), row.teams) << "case " << &row - cases;
+  }
+}
+
+TEST(ThreadDecisions, AReproducibilityModeKeepsTheCutsOffTheAddresses) {
+  if (!runs_avx2()) GTEST_SKIP();
+  const std::vector<int> same = in_child({"JORV_CBWR=AVX2", "KMP_BLOCKTIME=0"}, [] {
+    constexpr idx m = 403, n = 211;
+    std::mt19937 random;
+    std::vector<double> a(m * n), first;
+    for (double& v : a) v = std::uniform_real_distribution(-1., 1.)(random);
+    serv::set_num_threads_local(4);
+    for (int shift = 0; shift < 8; ++shift) {
+      std::vector<double> y(m + 8);
+      dgemv(NoTrans, m, n, 0.3, {a.data(), m}, {a.data()}, 0, {y.data() + shift});
+      const std::vector result(y.begin() + shift, y.begin() + shift + m);
+      if (shift == 0) first = result;
+      if (result != first) return std::vector{0};
+    }
+    return std::vector{1};
+  });
+  EXPECT_EQ(same, std::vector{1});
+}
+
+// Each thread's piece holds one term. 2^53 swallows a 1 that meets it alone, and keeps two that meet first.
+TEST(ThreadDecisions, PartialSumsJoinInAFixedOrder) {
+  const struct {
+    idx threads;
+    int large, one, another;  // the threads that have them
+    bool kept;
+  } cases[]{{3, 2, 0, 1, true},  {3, 0, 1, 2, false},  {6, 0, 1, 3, true},   {6, 0, 2, 4, false},
+            {20, 0, 4, 6, true}, {20, 0, 2, 4, false}, {20, 0, 8, 14, true}, {20, 0, 16, 18, false}};
+  for (const auto& row : cases) {
+    const std::vector<int> kept = in_child({"KMP_BLOCKTIME=0"}, [&] {
+      const idx n = 8 * row.threads, inc = 1;
+      std::vector<double> x(n), ones(n, 1);
+      x[8 * row.large] = 0x1p53, x[8 * row.one] = x[8 * row.another] = 1;
+      return std::vector{
+          int(jorv_blas_ddot_omp(row.threads, &n, x.data(), &inc, ones.data(), &inc) - 0x1p53)};
+    });
+    EXPECT_EQ(kept, std::vector{row.kept ? 2 : 0}) << "case " << &row - cases;
+  }
+}
+
+TEST(ThreadDecisions, PlansOfTheProcessorClasses) {
+  using enum GemmClass;
+  struct Answer {
+    dgemm_prototype::Strategy* strategy;
+    idx threads, rows, columns, mb, nb;
+    int version, buffers;
+    bool operator==(const Answer&) const = default;
+  };
+  const struct {
+    GemmClass type;
+    idx threads, m, n, k;
+    Answer answer;
+  } cases[]{
+      {Ssse3, 5, 10000, 4000, 256, {jorv_blas_dgemm_1d_with_copy_0, 4, 0, 0, 512, 0, 32, 1}},
+      {Ssse3, 4, 2000, 100, 60, {jorv_blas_dgemm_2d_bsrc, 4, 4, 1, 0, 0, 4, 0}},
+      {Sse41Large, 8, 3000, 3000, 300, {jorv_blas_dgemm_2d_abcopy_abx_m_km_par_p, 8, 0, 0, 1024, 8, 64, 0}},
+      {Sse41Small, 24, 5000, 5000, 1000, {jorv_blas_dgemm_2d_abcopy_abx_m_km_par_p, 24, 0, 0, 448, 8, 64, 0}},
+      {Sse41Small, 24, 6000, 6000, 1000, {jorv_blas_dgemm_2d_xgemm_p, 24, 2, 12, 200, 800, 0, 0}},
+      {Sse42, 16, 4000, 4000, 1000, {jorv_blas_dgemm_2d_acopy_n, 16, 4, 4, 1000, 4000, 16, 4}},
+      {Avx, 40, 4000, 4000, 1000, {jorv_blas_dgemm_2d_acopy_n, 40, 8, 5, 4000, 256, 8, 8}},
+      {Avx, 9, 4000, 4000, 1000, {jorv_blas_dgemm_2d_bsrc, 8, 2, 4, 0, 0, 128, 0}},
+      {Avx, 7, 100, 200, 100, {jorv_blas_dgemm_1d_col, 7, 0, 0, 0, 0, 0, 0}},
+      {Avx2, 8, 201, 200, 100, {jorv_blas_dgemm_1d_row, 8, 0, 0, 0, 0, 0, 0}},
+      {Bulldozer, 6, 3000, 3000, 100, {jorv_blas_dgemm_2d_bsrc, 6, 2, 3, 504, 3000, 0, 0}}};
+  for (const auto& row : cases) {
+    const std::vector<int> right = in_child({}, [&] {
+      GemmDescriptor desc{};
+      dgemm_prototype p{};
+      p.threads = row.threads, p.type = row.type, p.last_cache = 8 << 20,
+      p.descriptor = row.type != Bulldozer;
+      dgemm_omp_get_prototype(row.m, row.n, row.k, desc, p);
+      const Answer got{p.strategy, p.threads, p.rows,    p.columns,
+                       p.mb,       p.nb,      p.version, p.a_buffers + p.b_buffers};
+      return std::vector<int>{got == row.answer};
+    });
+    EXPECT_EQ(right, std::vector{1}) << "case " << &row - cases;
+  }
+}
+
+}  // namespace
