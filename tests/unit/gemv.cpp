@@ -1,9 +1,13 @@
 // The general matrix-vector product and the rank-1 update of every kernel set.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 
+#include "support/data.hpp"
+#include "support/fortran.hpp"
 #include "support/guarded.hpp"
+#include "support/placed.hpp"
 #include "support/plain.hpp"
 #include "support/sets.hpp"
 
@@ -16,18 +20,6 @@ class Gemv : public testing::TestWithParam<KernelSet> {
 };
 INSTANTIATE_TEST_SUITE_P(, Gemv, testing::ValuesIn(kernel_sets()),
                          [](const auto& info) { return std::string(info.param.name); });
-
-std::vector<double> randoms(std::size_t n, std::uint32_t seed) {
-  std::vector<double> v(n);
-  for (double& x : v) x = (seed = seed * 1664525 + 1013904223) / 4294967296.0 - 0.3;
-  return v;
-}
-// Small integers: every order of summation is exact.
-std::vector<double> integers(std::size_t n) {
-  std::vector<double> v = randoms(n, 1);
-  for (double& x : v) x = std::floor(16 * x);
-  return v;
-}
 
 // All arrays end where the next page must not be touched.
 TEST_P(Gemv, MatchesTheDefinitionAndStaysInside) {
@@ -82,25 +74,33 @@ TEST_P(Gemv, ReadsOnlyWhatCounts) {
   EXPECT_TRUE(b[0] == 1 && b[1] == 1 && std::isnan(b[2])) << "a zero of y leaves its column alone";
 }
 
+// Denormals, infinities and NaNs reach the element of their row or column, and no other.
+TEST_P(Gemv, SpecialValuesStayInTheirLine) {
+  constexpr idx m = 71, n = 15;
+  const std::vector<double> ones(m, 1.0);
+  for (const Op trans : {NoTrans, Trans})
+    for (const double special : {5e-324, -double(INFINITY), double(NAN)})
+      for (idx i = 0; i < m; ++i) {
+        std::vector<double> a(m * n), y(m), expected(m);
+        a[i + i % n * m] = expected[trans == NoTrans ? i : i % n] = special;
+        kernels.xdgemv(trans, m, n, 1, {a.data(), m}, {ones.data()}, 1, {y.data()});
+        ASSERT_EQ(bits(y), bits(expected)) << char(trans) << " " << special << " in row " << i;
+      }
+}
+
 // A rank-1 update is one AXPY a column, to the last bit.
 TEST_P(Gemv, UpdatesColumnsLikeAxpy) {
-  for (const auto& [m, n, ld] : {std::tuple{7, 9, 8}, {50, 13, 51}, {2100, 6, 2101}})
-    for (const idx incx : {1, 2}) {
-      const std::vector<double> x = randoms(2 * m, 1);
-      std::vector<double> a = randoms(ld * n, 2), y = randoms(n, 3), expected = a;
-      y[1] = 0, y[2] = 5e-324;  // times 0.3 it is 0
-      kernels.dger(m, n, 0.3, {x.data(), incx}, {y.data()}, {a.data(), ld});
-      std::vector<double> column(m + 4);
-      for (idx j = 0; j < n; ++j) {
-        // The update of a column looks at its address.
-        double* const a0 = expected.data() + j * ld;
-        double* const like = column.data() + ((a.data() + j * ld - column.data()) & 3);
-        std::copy_n(a0, m, like);
-        if (y[j] != 0) GetParam().level1.xdaxpy(m, 0.3 * y[j], {x.data(), incx}, {like});
-        std::copy_n(like, m, a0);
+  for (const auto& [m, n, ld] : {std::tuple{7, 9, 8}, {150, 13, 151}, {2100, 7, 2102}})
+    for (const idx incx : {1, -1, 2})
+      for (const int at : {0, 24}) {
+        std::vector<double> x = full_mantissas(2 * m, 1), y = full_mantissas(n, 3);
+        x[4] = INFINITY, y[1] = 0, y[2] = 5e-324;  // times 0.3 it is 0
+        const Placed a(full_mantissas(ld * n, 2), at), expected(a.values(), at);
+        kernels.dger(m, n, 0.3, {x.data(), incx}, {y.data()}, {a.p, ld});
+        for (idx j = 0; j < n; ++j)
+          if (y[j] != 0) GetParam().level1.xdaxpy(m, 0.3 * y[j], {x.data(), incx}, {expected.p + j * ld});
+        ASSERT_EQ(bits(a.values()), bits(expected.values())) << m << "x" << n << " incx " << incx;
       }
-      ASSERT_EQ(a, expected) << m << "x" << n << " incx " << incx;
-    }
 }
 
 // --- the order of sums, told in scalars ---
@@ -112,8 +112,9 @@ struct Problem {
   CVec x;
   DVec y;
   bool contiguous() const { return x.inc == 1 && y.inc == 1; }
+  bool on_grid() const { return phase(a.p, 8) + phase(x.p, 8) + phase(y.p, 8) == 0; }
 };
-idx odd(const double* p) { return reinterpret_cast<std::uintptr_t>(p) / 8 % 2; }
+idx odd(const double* p) { return phase(p, 16) == 8; }
 
 double row(const std::string& set, const Problem& p, idx i) {
   double y = p.y(i);
@@ -126,7 +127,7 @@ double row(const std::string& set, const Problem& p, idx i) {
       y = ((((y + product(j)) + product(j + 1)) + product(j + 2)) + product(j + 3)) +
           (((product(j + 4) + product(j + 5)) + product(j + 6)) + product(j + 7));
   if (set != "avx2") {
-    for (; j <= p.n; ++j) y += product(j);
+    for (; j <= p.n; ++j) y = set == "avx512_orq" && !p.on_grid() ? onto(y, j) : y + product(j);
     return y;
   }
   const idx block = p.y.inc == 1 ? p.m : std::min<idx>(512, p.m - (i - 1) / 512 * 512);
@@ -161,6 +162,38 @@ double joined(std::vector<double> s, std::size_t lanes) {
   return s[0];
 }
 
+// Lane l of eight vectors, joined pairwise.
+double across(const std::vector<double>& s, idx l, idx lanes) {
+  std::vector<double> lane;
+  for (idx r = 0; r < 8; ++r) lane.push_back(s[l + r * lanes]);
+  return joined(lane, 1);
+}
+
+// The plain loops of tolv, brak and avx512_orq.
+double off_grid_column(const std::string& set, const Problem& p, idx j) {
+  const double* const first = &p.a(1, j);
+  const bool blocks = phase(first, 8) == 0;
+  idx i = 1;
+  if (set == "avx512_orq") {
+    std::vector<double> s(64), f(8);
+    const auto spread = [&](std::vector<double>& s, idx last) {
+      for (idx e = 0; i <= std::min(last, p.m); ++i, ++e)
+        s[e % s.size()] = std::fma(p.a(i, j), p.x(i), s[e % s.size()]);
+    };
+    if (blocks) spread(s, -phase(first, 64) / 8 & 7), spread(s, p.m - (p.m - i + 1) % 64);
+    for (idx l = 0; l < 8; ++l) f[l] = across(s, l, 8);
+    spread(f, p.m);
+    return std::fma(joined(f, 8), p.alpha, p.y(j));
+  }
+  const auto term = [&](idx i) { return p.a(i, j) * p.x(i); };
+  std::vector<double> s(8);
+  if (blocks && odd(first)) s[0] += term(i++);
+  if (blocks) add(i, p.m, 8, 8, s, term);
+  double sum = joined(s, 2);
+  for (; i <= p.m; ++i) sum += term(i);
+  return p.y(j) + p.alpha * sum;
+}
+
 double column(const std::string& set, const Problem& p, idx j) {
   const auto term = [&](idx i) { return p.a(i, j) * p.x(i); };
   const auto rest = [&](idx i, double value) {
@@ -177,7 +210,8 @@ double column(const std::string& set, const Problem& p, idx j) {
                right = p.contiguous() && j == group + 2;
     const double* governing = in_group ? &p.a(2, (j - 1) / 4 * 4 + 4) : p.contiguous() ? &p.x(2) : &p.a(2, j);
     const idx lead = set == "def" ? odd(governing) : 0, block = in_group ? 2 : 8;
-    if (p.m - 1 < lead + block) return rest(2, term(1)) * p.alpha + y;
+    if (p.m - 1 < lead + block || (set == "def" && phase(governing, 8) != 0))
+      return rest(2, term(1)) * p.alpha + y;
     if (lead == 1) s[0] += term(i++);
     s.resize(in_group || right ? 2 : left ? 4 : 8);
     add(i, p.m, block, s.size(), s, term);
@@ -208,8 +242,7 @@ double column(const std::string& set, const Problem& p, idx j) {
       add(i, p.m, 32, 32, s, term);
       std::vector<double> f(4);
       if (apart)
-        for (idx l = 0; l < 4; ++l)
-          f[l] = joined({s[l], s[l + 4], s[l + 8], s[l + 12], s[l + 16], s[l + 20], s[l + 24], s[l + 28]}, 1);
+        for (idx l = 0; l < 4; ++l) f[l] = across(s, l, 4);
       else f[0] = joined(s, 4);
       add(i, p.m, 4, 4, f, term);
       sum = apart ? joined(f, 4) + rest(i, term(1)) : rest(i, joined(f, 4));
@@ -217,6 +250,7 @@ double column(const std::string& set, const Problem& p, idx j) {
     return std::fma(sum, p.alpha, y);
   }
   const bool aligned = set != "brak3" && set != "avx";
+  if (aligned && !p.on_grid()) return off_grid_column(set, p, j);
   const idx piece = p.contiguous() ? p.m : 1000;
   for (i = 1; i <= p.m;) {
     double pair[2]{};
@@ -229,29 +263,71 @@ double column(const std::string& set, const Problem& p, idx j) {
 }
 
 TEST_P(Gemv, SumsInTheOrderOfItsSet) {
-  for (const auto& [m, n] :
-       {std::pair{1, 9}, {2, 3}, {5, 4}, {12, 17}, {29, 14}, {58, 15}, {103, 7}, {1030, 13}})
-    for (const idx ld : {m + m % 2, m + 1 - m % 2})
-      for (const auto& [incx, incy] : {std::pair{1, 1}, {2, 1}, {1, 3}, {3, 2}})
-        for (const int offsets : {0, 1, 2, 4, 7}) {  // a bit each for a, x and y
-          const idx most = 3 * std::max(m, n) + 1;
-          std::vector<double> a = randoms(ld * n + 1, m), x = randoms(most, 2), y0 = randoms(most, 3);
+  const std::array<int, 3> places[]{{0, 0, 0},        {8, 0, 0},       {0, 8, 0},    {0, 0, 8},
+                                    {16, 8, 8},       {24, 16, 0},     {40, 24, 56}, {off_grid, 0, 8},
+                                    {8, off_grid, 0}, {0, 8, off_grid}};
+  for (const auto& [m, n] : {std::pair{1, 9},
+                             {2, 3},
+                             {3, 8},
+                             {5, 4},
+                             {12, 17},
+                             {29, 14},
+                             {58, 15},
+                             {103, 7},
+                             {140, 23},
+                             {1030, 13}})
+    for (const idx ld : {round_up(m, 4), round_up(m, 4) + 1, round_up(m, 4) + 2})
+      for (const auto& [incx, incy] : {std::pair{1, 1}, {2, 1}, {1, 3}, {1, -1}, {-3, 2}})
+        for (const auto& [a_at, x_at, y_at] : places)
           for (const Op trans : {NoTrans, Trans}) {
-            std::vector<double> y = y0;
-            const Problem p{m,
-                            n,
-                            0.7,
-                            {a.data() + offsets % 2, ld},
-                            {x.data() + offsets / 2 % 2, incx},
-                            {y.data() + offsets / 4, incy}};
-            std::vector<double> expected = y;
-            for (idx k = 1; k <= (trans == NoTrans ? m : n); ++k)
-              expected[offsets / 4 + (k - 1) * incy] = trans == NoTrans ? row(set, p, k) : column(set, p, k);
-            kernels.xdgemv(trans, m, n, p.alpha, p.a, p.x, 1, p.y);
-            ASSERT_EQ(y, expected) << m << "x" << n << " " << char(trans) << " ld " << ld << " incx " << incx
-                                   << " incy " << incy << " offsets " << offsets;
+            const idx terms = trans == NoTrans ? n : m, results = trans == NoTrans ? m : n;
+            const Placed a(full_mantissas(ld * n, m + a_at), a_at),
+                x(full_mantissas(3 * terms, 2 + x_at), x_at);
+            const Placed y(full_mantissas(3 * results, 3 + y_at), y_at);
+            const Problem p{
+                m, n, 0.7, {a.p, ld}, CVec{x.p, incx}.first(terms), DVec{y.p, incy}.first(results)};
+            std::vector<double> expected = y.values();
+            for (idx k = 1; k <= results; ++k)
+              DVec{expected.data(), incy}.first(results)(k) =
+                  trans == NoTrans ? row(set, p, k) : column(set, p, k);
+            kernels.xdgemv(trans, m, n, p.alpha, p.a, {x.p, incx}, 1, {y.p, incy});
+            ASSERT_EQ(y.values(), expected)
+                << m << "x" << n << " " << char(trans) << " ld " << ld << " inc " << incx << ", " << incy
+                << " at " << a_at << ", " << x_at << ", " << y_at;
           }
-        }
+}
+
+// --- the inner names ---
+
+#define PAIR_KERNELS(F, set) F(set, n_even) F(set, n_odd) F(set, t_even) F(set, t_odd)
+#define ALL_PAIR_KERNELS(F) \
+  PAIR_KERNELS(F, tolv)     \
+  PAIR_KERNELS(F, brak) PAIR_KERNELS(F, brak3) PAIR_KERNELS(F, avx) PAIR_KERNELS(F, avx512_orq)
+#define DECLARE(set, kind) extern "C" void jorv_blas_##set##_dgemv_##kind();
+ALL_PAIR_KERNELS(DECLARE)
+extern "C" void jorv_blas_avx_xdgemv_cnr(), jorv_blas_avx2_dgemvt11();
+
+TEST_P(Gemv, InnerNamesGiveTheBitsOfTheWholeRoutine) {
+  struct Name {
+    std::string set, kind;
+    void (*routine)();
+  };
+#define ROW(set, kind) {#set, #kind, jorv_blas_##set##_dgemv_##kind},
+  const Name names[]{ALL_PAIR_KERNELS(ROW){"avx", "t_cnr", jorv_blas_avx_xdgemv_cnr},
+                     {"avx2", "t11", jorv_blas_avx2_dgemvt11}};
+  const idx m = 20, n = 13, one = 1, two = 2;
+  const std::vector<double> a = full_mantissas(21 * n, 1), x = full_mantissas(m, 2), mask{-1, 1, 1, 1};
+  for (const auto& [owner, kind, routine] : names) {
+    if (owner != set) continue;
+    const idx ld = kind.ends_with("odd") ? 21 : 20, incy = kind == "t11" ? two : one;
+    std::vector<double> y = full_mantissas(2 * m, 3), expected = y;
+    kernels.xdgemv(kind[0] == 'n' ? NoTrans : Trans, m, n, 0.7, {a.data(), ld}, {x.data()}, 1,
+                   {expected.data(), incy});
+    if (kind == "t11") fortran::call(routine, 'T', m, n, 0.7, a, ld, x, two, 0.0, y, incy, mask);
+    else if (kind == "t_cnr") fortran::call(routine, 'T', m, n, 0.7, a, ld, x, one, 1.0, y, incy);
+    else fortran::call(routine, m, n, 0.7, a, ld, x, y);
+    EXPECT_EQ(y, expected) << kind;
+  }
 }
 
 }  // namespace

@@ -1,9 +1,11 @@
 // With a reproducibility mode set, no result of levels 1 and 2 depends on where its operands lie.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstdlib>
 #include <functional>
 
+#include "support/placed.hpp"
 #include "support/sets.hpp"
 
 namespace {
@@ -18,16 +20,17 @@ struct Routine {
   const char* name;
   std::function<void(const KernelSet&, const Arrays&)> call;  // leaves its result in one of the arrays
 };
-constexpr idx n = 62, ld = 63;
+constexpr idx n = 62, ld = 63, length = 600;
 
 std::vector<Routine> routines() {
   std::vector<Routine> all;
   const auto add = [&](const char* name, auto call) { all.push_back({name, call}); };
 #define LEVEL1(name, ...) \
   add(#name, [](const KernelSet& set, const Arrays& v) { (void)set, (void)v, __VA_ARGS__; })
-  LEVEL1(ddot, v.y[0] = set.level1.xddot(600, {v.a}, {v.a + 1000}));
-  LEVEL1(dasum, v.y[0] = set.level1.dasum(600, {v.a}));
-  LEVEL1(daxpy, set.level1.xdaxpy(600, 0.3, {v.a}, {v.a + 1001}));
+  LEVEL1(ddot, v.y[0] = set.level1.xddot(length, {v.x}, {v.y}));
+  LEVEL1(dasum, v.y[0] = set.level1.dasum(length, {v.x}));
+  LEVEL1(daxpy, set.level1.xdaxpy(length, 0.3, {v.x}, {v.y}));
+  LEVEL1(idamax, v.x[1] = NAN, v.y[0] = set.level1.idamax(length, {v.x}));
   LEVEL1(dger, set.level2.dger(n, n, 0.3, {v.x}, {v.y}, {v.a, ld}));
   for (const Op trans : {NoTrans, Trans}) {
 #define LEVEL2(name, ...) \
@@ -53,31 +56,24 @@ std::vector<Routine> routines() {
 
 TEST(Reproducible, SameBitsAtEveryAddress) {
   ASSERT_EQ(mode, 0);
-  std::uint32_t seed = 1;
-  std::vector<double> values(n * ld + 2 * n);
-  for (double& v : values) v = (seed = seed * 1664525 + 1013904223) / 4294967296.0 + 0.1;
+  std::vector<double> matrix = full_mantissas(n * ld, 1);
+  for (double& v : matrix) v += 2;  // no small divisors
   for (const KernelSet& set : kernel_sets()) {
     const std::string name = set.name;
     if (name == "def" || name == "tolv" || name == "brak") continue;  // cnr_def takes their place
-    for (const Routine& routine : routines()) {
-      std::vector<double> expected;
-      for (idx shift = 0; shift < 8; ++shift) {
-        alignas(64) static double memory[n * ld + 2 * n + 32];
-        const Arrays v{memory + shift, memory + n * ld + 8 + shift * 3 % 8, memory + n * ld + n + 24 - shift};
-        std::copy_n(values.data(), n * ld, v.a);
-        std::copy_n(values.data() + n * ld, n, v.x);
-        std::copy_n(values.data() + n * ld + n, n, v.y);
-        routine.call(set, v);
-        std::vector<double> result(v.a, v.a + n * ld);
-        result.insert(result.end(), v.x, v.x + n);
-        result.insert(result.end(), v.y, v.y + n);
-        if (shift == 0) expected = result;
-        else if (result != expected) {
-          ADD_FAILURE() << name << " " << routine.name << " moved by " << shift;
-          break;
-        }
+    for (const Routine& routine : routines())
+      for (const int seed : {1, 2, 3}) {  // one sum may well survive another order
+        const auto result = [&](int at) {
+          const Placed a(matrix, at), x(full_mantissas(length, 2 * seed), at * 3 % 64);
+          const Placed y(full_mantissas(length, 2 * seed + 1), at * 6 % 64);
+          routine.call(set, {a.p, x.p, y.p});
+          return std::array{bits(a.values()), bits(x.values()), bits(y.values())};
+        };
+        const auto expected = result(0);
+        for (const int at : {8, 16, 24, 32, 40, 48, 56, off_grid})
+          EXPECT_TRUE(result(at) == expected)
+              << name << " " << routine.name << " moved by " << at << " bytes";
       }
-    }
   }
 }
 

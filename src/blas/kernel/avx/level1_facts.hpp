@@ -1,12 +1,13 @@
 // How the vector routines of avx differ from those of other sets.
 #pragma once
 
-#include "blas/kernel/common/reduction.hpp"
+#include "blas/kernel/common/level1/facts.hpp"
 
 namespace {
 
 struct Level1Facts : OrdersByPairs {
   static constexpr bool singles_upwards = true;
+  static constexpr bool idamax_in_lanes = true;
 
   template <class T>
   INLINE static double sixteen_sums(const T& t, idx n) {

@@ -1,7 +1,7 @@
 // How the vector routines of avx2 differ from those of other sets.
 #pragma once
 
-#include "blas/kernel/common/reduction.hpp"
+#include "blas/kernel/common/level1/facts.hpp"
 
 namespace {
 

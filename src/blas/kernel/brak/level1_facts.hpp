@@ -1,12 +1,15 @@
 // How the vector routines of brak differ from those of other sets.
 #pragma once
 
-#include "blas/kernel/common/reduction.hpp"
+#include "blas/kernel/common/level1/facts.hpp"
 
 namespace {
 
 struct Level1Facts : CommonLevel1 {
   static constexpr bool upwards = true;
+  static constexpr bool dot_needs_grid = true, asum_needs_grid = true;
+  static constexpr bool idamax_in_lanes = true;
+  static constexpr bool nan_in_z = true;
 
   // Neighbouring sums are joined first.
   INLINE static double dot(const Products<Contiguous>& t, idx n) {

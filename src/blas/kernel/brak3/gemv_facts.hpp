@@ -6,6 +6,6 @@
 namespace {
 
 constexpr auto gemv_n = gemv_by_columns;
-constexpr auto gemv_t = gemv_by_pairs<0>;
+constexpr auto gemv_t = gemv_by_pairs<false>;
 
 }  // namespace

@@ -1,6 +1,7 @@
 // Level 1 of one kernel set; built once for each set, with the set's folder on the include path.
 #include "blas/kernel/common/level1/dot.hpp"
-#include "blas/kernel/common/level1/norms.hpp"
+#include "blas/kernel/common/level1/largest.hpp"
+#include "blas/kernel/common/level1/norm.hpp"
 #include "blas/kernel/common/level1/rotate.hpp"
 #include "blas/kernel/common/level1/vector.hpp"
 #include "blas/kernel/common/names.hpp"

@@ -2,6 +2,8 @@
 // increment; a Vec goes by its increment, element by element.
 #pragma once
 
+#include <cstdint>
+
 #ifdef __AVX512F__
 #include <immintrin.h>
 #endif
@@ -84,14 +86,36 @@ INLINE void store(DVec v, idx i, V<W> lanes) {
     for (int l = 0; l < W; ++l) v(i + l) = lanes[l];
 }
 
-// f(Width<w>{}, i) takes the elements i to i + w - 1. Goes through 1 to n in steps of W and ends with
-// smaller ones: for work that does not depend on its neighbours.
 template <int W>
 struct Width {};
+// What is left of 1 to n from i on, fewer than W elements, in steps of W / 2, W / 4 ... 1.
+template <int W, class F>
+INLINE void each_left(idx n, F f, idx i) {
+  if constexpr (W > 1) {
+    if (i + W / 2 <= n + 1) f(Width<W / 2>{}, i), i += W / 2;
+    each_left<W / 2>(n, f, i);
+  }
+}
+// f(Width<w>{}, i) takes the elements i to i + w - 1. Goes through 1 to n in steps of W and ends with
+// smaller ones: for work that does not depend on its neighbours.
 template <int W, class F>
 INLINE void each(idx n, F f, idx i = 1) {
   for (; i + W <= n + 1; i += W) f(Width<W>{}, i);
-  if constexpr (W > 1) each<W / 2>(n, f, i);
+  each_left<W>(n, f, i);
+}
+// How many of the n elements at p to take aside, so that the vectors behind them straddle no cache lines.
+// That gains up to a half, but only repays the extra steps from some 16 vectors on. For speed alone: where
+// the lead shows in a result, lead_to() gives it.
+template <int W = Set::lanes>
+INLINE idx lead_for_speed(idx n, const double* p) {
+  return n < 16 * W ? 0 : -reinterpret_cast<std::uintptr_t>(p) / 8 % W;
+}
+// each() that begins its long steps at an aligned element of p.
+template <int W, class F>
+INLINE void each_aligned(idx n, const double* p, F f) {
+  const idx lead = lead_for_speed(n, p);
+  if (lead > 0) each_left<Set::lanes>(lead, f, 1);
+  each<W>(n, f, 1 + lead);
 }
 
 }  // namespace

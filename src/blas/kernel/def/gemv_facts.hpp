@@ -16,10 +16,10 @@ struct FourAndFour {
 };
 // The first row stands alone where a contiguous y begins between two 16-byte boundaries, and takes whole
 // groups of columns in its own way.
-void gemv_n(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
+INLINE void gemv_n(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
   if (x.inc == 1 && y.inc == 1 && m > 2 && lead_to(y.p, 16) == 1) {
     const Run<double> row{y.p};
-    add_in_turn(1, add_groups<FourAndFour, 8>(1, 1, n, alpha, a, x, row), n, alpha, a, x, row);
+    add_groups<1, Chain>(1, add_groups<8, FourAndFour>(1, 1, n, alpha, a, x, row), n, alpha, a, x, row);
     --m, a = a.from(2, 1), y = y.from(2);
   }
   gemv_by_columns(m, n, alpha, a, x, y);

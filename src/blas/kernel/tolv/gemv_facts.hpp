@@ -6,6 +6,6 @@
 namespace {
 
 constexpr auto gemv_n = gemv_by_columns;
-constexpr auto gemv_t = gemv_by_pairs<16>;
+constexpr auto gemv_t = gemv_by_aligned_pairs<octet_sum>;
 
 }  // namespace

@@ -5,16 +5,21 @@
 
 namespace {
 
-INLINE bool unit(idx inc) { return inc == 1 || (inc == -1 && Level1Facts::upwards); }
+INLINE bool contiguous(CVec x, bool needs_grid) {
+  if (needs_grid && !on_grid(x.p) && !reproducible()) return false;
+  return x.inc == 1 || (x.inc == -1 && Level1Facts::upwards);
+}
 
 double xddot(idx n, CVec x, CVec y) {
   if (n < 1) return 0;
-  if (x.inc == y.inc && unit(x.inc)) return Level1Facts::dot(Products<Contiguous>{{x.p}, {y.p}}, n);
+  constexpr bool needs_grid = Level1Facts::dot_needs_grid;
+  if (x.inc == y.inc && contiguous(x, needs_grid) && contiguous(y, needs_grid))
+    return Level1Facts::dot(Products<Contiguous>{{x.p}, {y.p}}, n);
   return Level1Facts::dot(Products<CVec>{x.first(n), y.first(n)}, n);
 }
 double dasum(idx n, CVec x) {
   if (n < 1) return 0;
-  if (unit(x.inc)) return Level1Facts::asum(Magnitudes<Contiguous>{{x.p}}, n);
+  if (contiguous(x, Level1Facts::asum_needs_grid)) return Level1Facts::asum(Magnitudes<Contiguous>{{x.p}}, n);
   const Magnitudes<CVec> terms{x.first(n)};
   return x.inc == 0 ? one_by_one(terms, n) : Level1Facts::asum(terms, n);
 }

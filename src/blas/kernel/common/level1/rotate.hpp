@@ -1,7 +1,7 @@
 // Plane rotations, plain and modified.
 #pragma once
 
-#include "blas/kernel/common/level1/axpy.hpp"
+#include "blas/kernel/common/level1/together.hpp"
 
 namespace {
 
@@ -12,8 +12,6 @@ void xdrot(idx n, DVec x, DVec y, double c, double s) {
     b = madd(all<T>(c), b, -(all<T>(s) * old));
   });
 }
-
-INLINE double magnitude(double x) { return __builtin_fabs(x); }
 
 void drotg(double* a, double* b, double* c, double* s) {
   const double scale = magnitude(*a) + magnitude(*b);
@@ -26,8 +24,10 @@ void drotg(double* a, double* b, double* c, double* s) {
     r = scale * __builtin_sqrt(madd(ta, ta, tb * tb));
     if ((a_leads ? *a : *b) < 0) r = -r;
     *c = *a / r, *s = *b / r;
+    // One number from which c and s can be rebuilt.
     if (a_leads) z = *s;
-    else z = magnitude(*b) >= magnitude(*a) && *c != 0 ? 1 / *c : 1;
+    else if (*c == 0 || (__builtin_isnan(scale) && !Level1Facts::nan_in_z)) z = 1;
+    else z = 1 / *c;
   }
   *a = r, *b = z;
 }
@@ -54,6 +54,31 @@ void drotm(idx n, DVec x, DVec y, const double* param) {
     });
 }
 
+// A row of H and the scale factor that goes with it.
+struct ScaledRow {
+  double d, left, right;
+  double x = 0;  // what the row makes of (x1, y1)
+
+  // Brings d between 2^-24 and 2^24 at the cost of the row, and tells whether it was outside. The lower
+  // bound, also the factor that brings d down, is a decimal just below 2^-24, so that step rounds.
+  INLINE bool rescale() {
+    constexpr double root = 4096, high = root * root, low = 5.960464477539e-8;
+    const auto step = [&](double for_d, double for_row) {
+      d *= for_d, left *= for_row, right *= for_row, x *= for_row;
+    };
+    if (__builtin_isnan(d)) {
+      if (Level1Facts::nan_scale == NanScale::stepped) step(high, 1 / root);
+      return Level1Facts::nan_scale != NanScale::left;
+    }
+    if (d == 0 || (magnitude(d) > low && magnitude(d) < high)) return false;
+    if (magnitude(d) >= high)
+      while (magnitude(d) >= high) step(low, root);
+    else
+      while (magnitude(d) <= low) step(high, 1 / root);
+    return true;
+  }
+};
+
 void drotmg(double* d1, double* d2, double* x1, double y1, double* param) {
   const auto no_rotation = [&] {
     param[0] = -1, param[1] = param[2] = param[3] = param[4] = 0;
@@ -68,34 +93,19 @@ void drotmg(double* d1, double* d2, double* x1, double y1, double* param) {
   const double p1 = *d1 * *x1, q2 = p2 * y1, q1 = p1 * *x1;
   const bool x_leads = magnitude(q1) > magnitude(q2);
   if (!x_leads && q2 < 0) return no_rotation();
-  const double t = x_leads ? y1 / p1 : *x1 / p2, first = *d1 * t, second = *d2 * t;
-  const double u = madd(first, second, 1.0), v = 1 / u;
-
-  double h[2][2]{{x_leads ? 1 : first, x_leads ? second : 1}, {x_leads ? -first : -1, x_leads ? 1 : second}};
-  double d[2]{(x_leads ? *d1 : *d2) * v, (x_leads ? *d2 : *d1) * v};
-  double x = (x_leads ? *x1 : y1) * u, flag = x_leads ? 0 : 1;
+  const double t = x_leads ? y1 / p1 : *x1 / p2, t1 = *d1 * t, t2 = *d2 * t;
+  const double u = madd(t1, t2, 1.0), v = 1 / u;
+  ScaledRow upper = x_leads ? ScaledRow{*d1 * v, 1, t2, *x1 * u} : ScaledRow{*d2 * v, t1, 1, y1 * u};
+  ScaledRow lower = x_leads ? ScaledRow{*d2 * v, -t1, 1} : ScaledRow{*d1 * v, -1, t2};
   // No scaling brings these into range.
-  if (d[0] < 0 || magnitude(d[0]) == __builtin_inf() || magnitude(d[1]) == __builtin_inf())
-    return no_rotation();
+  if (upper.d < 0 || __builtin_isinf(upper.d) || __builtin_isinf(lower.d)) return no_rotation();
 
-  // Keeps d1 and d2 between 2^-24 and 2^24. The lower bound, also the factor that brings a value down, is the
-  // decimal that the standard names: just below 2^-24, so that step rounds.
-  constexpr double step = 4096, high = step * step, low = 5.960464477539e-8;
-  for (int i = 0; i < 2; ++i) {
-    if (d[i] == 0 || (magnitude(d[i]) > low && magnitude(d[i]) < high)) continue;
-    flag = -1;
-    const bool down = magnitude(d[i]) >= high;
-    do {
-      const double factor = down ? step : 1 / step;
-      d[i] *= down ? low : high;
-      h[i][0] *= factor, h[i][1] *= factor;
-      if (i == 0) x *= factor;
-    } while (down ? magnitude(d[i]) >= high : magnitude(d[i]) <= low);
-  }
-
-  *d1 = d[0], *d2 = d[1], *x1 = x, param[0] = flag;
-  if (flag != 0) param[1] = h[0][0], param[4] = h[1][1];
-  if (flag != 1) param[2] = h[1][0], param[3] = h[0][1];
+  double flag = x_leads ? 0 : 1;
+  if (upper.rescale()) flag = -1;
+  if (lower.rescale()) flag = -1;
+  *d1 = upper.d, *d2 = lower.d, *x1 = upper.x, param[0] = flag;
+  if (flag != 0) param[1] = upper.left, param[4] = lower.right;
+  if (flag != 1) param[2] = lower.left, param[3] = upper.right;
 }
 
 }  // namespace

@@ -16,11 +16,11 @@ INLINE void scale(idx n, double beta, DVec y) {
 
 void xdgemv(Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
   if (m < 1 || n < 1) return;
-  x = x.first(trans == NoTrans ? n : m), y = y.first(trans == NoTrans ? m : n);
-  scale(trans == NoTrans ? m : n, beta, y);
+  const idx terms = trans == NoTrans ? n : m, results = trans == NoTrans ? m : n;
+  scale(results, beta, y.first(results));
   if (alpha == 0) return;
-  if (trans == NoTrans) gemv_n(m, n, alpha, a, x, y);
-  else gemv_t(m, n, alpha, a, x, y);
+  if (trans == NoTrans) gemv_n(m, n, alpha, a, x.first(terms), y.first(results));
+  else gemv_t(m, n, alpha, a, x.first(terms), y.first(results));
 }
 
 }  // namespace

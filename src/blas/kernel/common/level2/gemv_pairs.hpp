@@ -5,72 +5,96 @@
 
 namespace {
 
-// K columns from j on. Where `aligned`, the pairs of rows begin at a column's first 16-byte boundary, in
-// which neighbours may differ.
+// The sums of K columns. Two neighbours share a vector, each with the sum that takes the next row in front.
+// Which of the two that is in the end does not matter: they are treated alike.
 template <int K>
-INLINE idx pair_group(idx m, idx j, double alpha, CMat a, Run<const double> x, DVec y, bool aligned,
-                      idx next) {
-  Run<const double> column[K], factor[2];
-  V<4> sum[K / 2];  // both sums of two neighbours
-  idx rows[2];
-#pragma clang loop unroll(full)
-  for (int k = 0; k < 2; ++k) {
-    const bool lead = aligned && !same_phase(&a(1, j + k), nullptr, 16);
-    factor[k] = x.from(1 + lead), rows[k] = m - lead;
-  }
-#pragma clang loop unroll(full)
-  for (int k = 0; k < K; k += 2) {
-    const double *left = &a(1, j + k), *right = left + a.ld;
-    sum[k / 2] = {rows[0] < m ? *left * x(1) : 0, 0, rows[1] < m ? *right * x(1) : 0, 0};
-    column[k] = {left + (m - rows[0])}, column[k + 1] = {right + (m - rows[1])};
-  }
+struct RunningPairs {
+  Contiguous column[K];
+  V<4> sum[K / 2]{};
 
-  const idx shared = min(rows[0], rows[1]);
-  idx i = 1;
-  for (; i + 3 <= shared; i += 4) {
-    if (i % 8 == 1) fetch_ahead(i, shared, column, next);
-    const V<4> x0 = load<4>(factor[0], i), x1 = load<4>(factor[1], i);
-#pragma clang loop unroll(full)
-    for (int k = 0; k < K; k += 2) {
-      const V<4> left = load<4>(column[k], i) * x0, right = load<4>(column[k + 1], i) * x1;
-      sum[k / 2] = sum[k / 2] + __builtin_shufflevector(left, right, 0, 1, 4, 5);
-      sum[k / 2] = sum[k / 2] + __builtin_shufflevector(left, right, 2, 3, 6, 7);
+  // In a column that begins between two 16-byte boundaries the first two rows go to the same sum.
+  INLINE void add_first_row(Contiguous x) {
+    for (int k = 0; k < K; ++k) {
+      const double first = 0 + column[k](1) * x(1);
+      const bool between = !same_phase(column[k % 2].p, nullptr, 16);
+      sum[k / 2][k % 2 * 2] = between ? first : 0, sum[k / 2][k % 2 * 2 + 1] = between ? 0 : first;
     }
   }
+  template <int Rows>
+  INLINE void add_rows(Contiguous x, idx i) {
+    constexpr int W = min(Rows, 4);
 #pragma clang loop unroll(full)
-  for (int k = 0; k < K; ++k) {
-    double even = sum[k / 2][k % 2 * 2], odd = sum[k / 2][k % 2 * 2 + 1];
-    idx r = i;
-    for (; r < rows[k % 2]; r += 2)
-      even += column[k](r) * factor[k % 2](r), odd += column[k](r + 1) * factor[k % 2](r + 1);
-    if (r == rows[k % 2]) even += column[k](r) * factor[k % 2](r);
-    y(j + k) = (alpha * even + alpha * odd) + y(j + k);
+    for (idx r = i; r < i + Rows; r += W)
+#pragma clang loop unroll(full)
+      for (int k = 0; k < K; k += 2) {
+        const V<W> xr = load<W>(x, r), left = load<W>(column[k], r) * xr,
+                   right = load<W>(column[k + 1], r) * xr;
+        V<4>& s = sum[k / 2];
+        if constexpr (W == 1) {  // the sums in front step back
+          s += V<4>{left, 0, right, 0};
+          s = V<4>{s[1], s[0], s[3], s[2]};
+        } else {
+          for (int l = 0; l < W; l += 2) s += V<4>{left[l], left[l + 1], right[l], right[l + 1]};
+        }
+      }
   }
-  return j + K;
+};
+
+// The columns from j on, K at a time; returns the next one. Where `aligned`, the pairs of rows begin at a
+// column's first 16-byte boundary.
+template <int K>
+INLINE idx pair_groups(idx m, idx j, idx n, double alpha, CMat a, Contiguous x, DVec y, bool aligned) {
+  constexpr int W = min(Set::lanes, 4);
+  const idx next = next_column<K>(m, n, a.ld);
+  const bool some_between = aligned && (a.ld % 2 == 1 || !same_phase(a.p, nullptr, 16));
+  for (; j + K <= n + 1; j += K) {
+    RunningPairs<K> s;
+    columns(a, j, s.column);
+    const auto add = [&]<int Rows>(Width<Rows>, idx i) {
+      fetch_lines<Rows>(i, m, s.column, next);
+      s.template add_rows<Rows>(x, i);
+    };
+    idx i = 1;
+    if (some_between) s.add_first_row(x), ++i;
+    const idx lead = a.ld % W == 0 ? lead_for_speed<W>(m, &s.column[0](i)) : 0;
+    if (lead > 0) each_left<W>(i - 1 + lead, add, i);
+    each<step_rows>(m, add, i + lead);
+    for (int k = 0; k < K; ++k) {
+      const V<4> scaled = alpha * s.sum[k / 2];
+      y(j + k) = (scaled[k % 2 * 2] + scaled[k % 2 * 2 + 1]) + y(j + k);
+    }
+  }
+  return j;
 }
-INLINE void sum_pairs(idx m, idx n, double alpha, CMat a, Run<const double> x, DVec y, bool aligned) {
-  const idx next = next_column<8>(m, n, a.ld);
-  idx j = 1;
-  while (j + 7 <= n) j = pair_group<8>(m, j, alpha, a, x, y, aligned, next);
-  while (j + 1 <= n) j = pair_group<2>(m, j, alpha, a, x, y, aligned, 0);
+INLINE void sum_pairs(idx m, idx n, double alpha, CMat a, Contiguous x, DVec y, bool aligned) {
+  idx j = pair_groups<8>(m, 1, n, alpha, a, x, y, aligned);
+  j = pair_groups<4>(m, j, n, alpha, a, x, y, aligned);
+  j = pair_groups<2>(m, j, n, alpha, a, x, y, aligned);
   if (j > n) return;
-  double last[]{y(j), 0};  // stands for both of a pair
-  pair_group<2>(m, 1, alpha, {&a(1, j), 0}, x, {last}, aligned, 0);
+  double last[]{y(j), 0};  // the last column stands for both of a pair
+  pair_groups<2>(m, 1, 2, alpha, {&a(1, j), 0}, x, {last}, aligned);
   y(j) = last[0];
 }
-// Strided vectors go through pieces, each with sums of its own.
-[[gnu::noinline]] void pairs_by_pieces(idx m, idx n, double alpha, CMat a, CVec x, DVec y, bool aligned) {
-  Piece<piece_rows> piece;
-  for (idx i = 1; i <= m; i += piece_rows) {
-    const idx rows = min(piece_rows, m - i + 1);
-    sum_pairs(rows, n, alpha, a.from(i, 1), piece.read(x.from(i), rows), y, aligned);
-  }
-}
-template <int Boundary>
+// If either vector is strided, the rows go in pieces, each with sums of its own.
+template <bool Aligned>
 INLINE void gemv_by_pairs(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
-  const bool aligned = Boundary != 0 && !reproducible();
-  if (x.inc == 1 && y.inc == 1) sum_pairs(m, n, alpha, a, {x.p}, y, aligned);
-  else pairs_by_pieces(m, n, alpha, a, x, y, aligned);
+  const bool aligned = Aligned && !reproducible();
+  in_pieces<piece_rows>(m, x, x.inc == 1 && y.inc == 1, [&](idx first, idx rows, Contiguous run) {
+    sum_pairs(rows, n, alpha, a.from(first, 1), run, y, aligned);
+  });
+}
+
+// The sets that align their pairs have plain loops for operands that cannot be aligned.
+INLINE bool off_grid(CMat a, CVec x, CVec y) {
+  return !(on_grid(a.p) && on_grid(x.p) && on_grid(y.p)) && !reproducible();
+}
+INLINE double octet_sum(idx m, CVec column, CVec x) {
+  return ordered_sum<Order<2, 4, 8>>(m, column, x, 0, sse_lead(column.p));
+}
+template <auto off_grid_sum>
+INLINE void gemv_by_aligned_pairs(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
+  if (!off_grid(a, x, y)) return gemv_by_pairs<true>(m, n, alpha, a, x, y);
+  for (idx j = 1; j <= n; ++j) y(j) = madd(off_grid_sum(m, a.down(1, j), x), alpha, y(j));
 }
 
 }  // namespace

@@ -7,7 +7,7 @@ namespace {
 
 template <int K, class O, class X>
 INLINE void seeded_sums(idx m, idx j, double alpha, CMat a, X x, DVec y, idx lead, idx next) {
-  Run<const double> column[K];
+  Contiguous column[K];
   double s[K];
   columns(a.from(2, 1), j, column);
   for (int k = 0; k < K; ++k) s[k] = a(1, j + k) * x(1);
@@ -18,7 +18,7 @@ INLINE void seeded_sums(idx m, idx j, double alpha, CMat a, X x, DVec y, idx lea
 // contiguous, there also two at once, else their own column.
 template <class X>
 INLINE void seeded_columns(idx m, idx n, double alpha, CMat a, X x, DVec y, Alignment at) {
-  constexpr bool contiguous = __is_same(X, Run<const double>);
+  constexpr bool contiguous = __is_same(X, Contiguous);
   const auto lead = [&](const double* p) { return at.lead(p, m - 1); };
   const idx next = next_column<8>(m, n, a.ld);
   idx j = 1;
@@ -29,8 +29,8 @@ INLINE void seeded_columns(idx m, idx n, double alpha, CMat a, X x, DVec y, Alig
   for (; j <= n; ++j) seeded_sums<1, SingleSum>(m, j, alpha, a, x, y, lead(contiguous ? &x(2) : &a(2, j)), 0);
 }
 template <int Boundary>
-void gemv_seeded(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
-  if (x.inc == 1 && y.inc == 1) seeded_columns(m, n, alpha, a, Run<const double>{x.p}, y, {Boundary});
+INLINE void gemv_seeded(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
+  if (x.inc == 1 && y.inc == 1) seeded_columns(m, n, alpha, a, Contiguous{x.p}, y, {Boundary});
   else seeded_columns(m, n, alpha, a, x, y, {Boundary});
 }
 
