@@ -39,6 +39,8 @@ int32_t is_avx512_enabled() API("jorv_serv_is_avx512_enabled");
 int32_t sngl_was_called() API("jorv_serv_sngl_was_called");
 int32_t arvon_cpu_true() API("jorv_serv_arvon_cpu_true");
 int32_t cpuhasulx_true() API("jorv_serv_cpuhasulx_true");
+enum FmaEncoding { NoFma, Fma3, Fma4 };
+FmaEncoding fma_encoding();  // of the fused multiply-adds on 256 bits that this processor can run
 
 // The answers below follow the reproducibility branch where one is set, else the processor.
 int32_t arvon_cpu() API("jorv_serv_arvon_cpu");  // a processor the library is tuned for

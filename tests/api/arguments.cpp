@@ -5,11 +5,14 @@
 
 #include <sstream>
 
+#include "base/pointers.hpp"
+
 namespace {
 std::vector<std::pair<std::string, int>> reports;
 }
 extern "C" void xerbla_(const char* name, const int* position, int length) {
   reports.emplace_back(std::string(name, length), *position);
+  EXPECT_EQ(name[length], '\0');  // for handlers that print it with %s
 }
 
 namespace {
@@ -51,20 +54,18 @@ struct Call {
     {"dtrsm", "R L C N 3 4 . . l4 . l3"},
 };
 
-template <std::size_t... I>
-void invoke(void* function, void** p, std::index_sequence<I...>) {
-  reinterpret_cast<void (*)(decltype((void)I, static_cast<void*>(nullptr))...)>(function)(p[I]...);
-}
-void invoke(void* function, std::vector<void*>& p) {
-  [&]<std::size_t... N>(std::index_sequence<N...>) {
-    ((p.size() == N + 6 ? invoke(function, p.data(), std::make_index_sequence<N + 6>{}) : void()), ...);
-  }(std::make_index_sequence<8>{});
+// As many pointers as the longest routine has: the others do not look at the rest.
+template <class Result>
+Result invoke(void* function, std::vector<void*> p) {
+  p.resize(13);
+  return reinterpret_cast<Result (*)(PARAMETERS_13)>(function)(p[0], p[1], p[2], p[3], p[4], p[5], p[6], p[7],
+                                                               p[8], p[9], p[10], p[11], p[12]);
 }
 
 struct Argument {
   bool checked, is_letter;
   char letter;
-  int number, bad_number;
+  std::int64_t number, bad_number;  // the public routines read the lower half
 };
 std::vector<Argument> parse(const std::string& text) {
   std::vector<Argument> arguments;
@@ -85,7 +86,8 @@ TEST(Arguments, TheFirstWrongOneIsReportedAndNothingIsWritten) {
   for (const Call& call : calls) {
     std::string name = call.routine;
     void* const function = dlsym(RTLD_DEFAULT, (name + "_").c_str());
-    ASSERT_NE(function, nullptr) << name;
+    void* const checker = dlsym(RTLD_DEFAULT, ("jorv_blas_errchk_" + name).c_str());
+    ASSERT_TRUE(function && checker) << name;
     for (char& c : name) c = char(std::toupper(c));
     name.resize(6, ' ');
     std::vector<Argument> arguments = parse(call.arguments);
@@ -105,12 +107,12 @@ TEST(Arguments, TheFirstWrongOneIsReportedAndNothingIsWritten) {
         else p.push_back(&a.number);
       }
       reports.clear();
-      invoke(function, p);
+      invoke<void>(function, p);
+      EXPECT_EQ(invoke<std::int64_t>(checker, p), first < count) << name;
       if (first == count) {
         EXPECT_TRUE(reports.empty()) << name << call.arguments;
       } else {
-        ASSERT_EQ(reports.size(), 1u) << name << call.arguments << ", wrong from " << first + 1;
-        EXPECT_EQ(reports[0], std::pair(name, int(first + 1))) << call.arguments;
+        EXPECT_EQ(reports, std::vector(2, std::pair(name, int(first + 1)))) << call.arguments;
         EXPECT_EQ(data, before) << name;
       }
     }

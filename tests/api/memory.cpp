@@ -143,6 +143,26 @@ TEST_F(Memory, CountsWhatIsHeld) {
   EXPECT_EQ(serv::peak_mem_usage(-1), -1);
 }
 
+// While one buffer is in use the emptied slots stay open: they count, and come last.
+TEST_F(Memory, EmptiedSlotsStayOpen) {
+  const auto held_now = [] {
+    int buffers = 0;
+    const std::int64_t bytes = serv::mem_stat(&buffers);
+    return std::pair{int(bytes), buffers};
+  };
+  for (const auto release : {serv::thread_free_buffers, serv::free_buffers}) {
+    void* in_use = serv::allocate(936, 64);
+    take_and_return(1936);
+    release();
+    EXPECT_EQ(held_now(), std::pair(1000, 2));
+    for (const int footprint : {3000, 4000, 5000, 6000}) take_and_return(footprint - 64);
+    EXPECT_EQ(held_now(), std::pair(19000, 5));
+    serv::deallocate(in_use);
+    release();
+    EXPECT_EQ(held_now(), std::pair(0, 0));
+  }
+}
+
 // Threads take buffers, swap them with each other, give back what they got and end, while another one frees
 // all it can. Each buffer carries its address at both ends: with two owners one of them finds a wrong mark.
 TEST_F(Memory, ThreadsShareNothingByAccident) {

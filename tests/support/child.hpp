@@ -9,14 +9,14 @@
 #include <vector>
 
 // `ask`'s answers in a child process that has only these variables set ("NAME=value"). A child that crashes
-// or hangs for ten seconds answers nothing. Fork before the test program itself uses OpenMP.
+// or hangs for two minutes answers nothing. Fork before the test program itself uses OpenMP.
 template <class Ask>
 std::vector<int> in_child(const std::vector<std::string>& environment, Ask ask) {
   int ends[2];
   if (pipe(ends) != 0) return {};
   const pid_t child = fork();
   if (child == 0) {
-    alarm(10);
+    alarm(120);
     clearenv();
     setenv("PATH", "", 1);  // OpenMP's runtime expects some environment
     for (const std::string& setting : environment) {

@@ -1,6 +1,8 @@
 // Any processor in place of this one, for tests of what depends on it.
 #pragma once
 
+#include <sched.h>
+
 #include <cstring>
 
 #include "serv/kernel/processor.hpp"
@@ -10,7 +12,9 @@ struct Cpu {
   std::uint32_t family = 6, leaf1_ecx = 0, leaf1_edx = 0, leaf7_ebx = 0, extended1_ecx = 0;
   std::uint64_t xcr0 = 0;
   std::uint32_t level2_cache = 256 << 10;
-  char name_end[17] = "";  // the last 16 characters of its name
+  std::uint32_t logical = 1;  // processors in a package, all on one core
+  bool leaf4 = true;          // tells of caches and cores
+  char name_end[17] = "";     // the last 16 characters of its name
 
   static constexpr const char* OtherVendor = "SomebodyElse";
 };
@@ -39,7 +43,9 @@ class UseCpu {
     current = cpu;
     serv::processor = &record_;
   }
-  ~UseCpu() { serv::processor = former_; }
+  ~UseCpu() {
+    serv::processor = former_, serv::feature_indicator = former_features_, serv::cpu_type = former_type_;
+  }
   UseCpu(const UseCpu&) = delete;
   UseCpu& operator=(const UseCpu&) = delete;
 
@@ -55,9 +61,11 @@ class UseCpu {
     switch (leaf) {
       case 0: return {7, name[0], name[2], name[1]};
       case 1:
-        return {current.family < 16 ? current.family << 8 : (current.family - 15) << 20 | 0xF00, 0,
-                current.leaf1_ecx, current.leaf1_edx};
+        return {current.family < 16 ? current.family << 8 : (current.family - 15) << 20 | 0xF00,
+                std::uint32_t(sched_getcpu()) << 24 | current.logical << 16, current.leaf1_ecx,
+                current.leaf1_edx | std::uint32_t(current.logical > 1) << 28};
       case 4:
+        if (!current.leaf4) return {};
         if (subleaf == 0) return cache(1, 32 << 10);
         if (subleaf == 1) return cache(2, 64 << 10);  // of instructions
         if (subleaf == 2) return cache(3, current.level2_cache);
@@ -76,5 +84,7 @@ class UseCpu {
   static std::uint64_t xcr0() { return current.xcr0; }
 
   serv::Processor* former_;
+  const std::uint64_t former_features_ = serv::feature_indicator.exchange(0);
+  const std::int32_t former_type_ = serv::cpu_type.exchange(-1);
   serv::Processor record_{cpuid, xcr0, "TunedForThis"};
 };

@@ -1,6 +1,11 @@
 // What the library makes of a processor.
 #include <gtest/gtest.h>
+#include <omp.h>
 
+#include <algorithm>
+
+#include "blas/blas.hpp"
+#include "serv/kernel/cores.hpp"
 #include "support/processors.hpp"
 
 namespace {
@@ -48,6 +53,9 @@ TEST(Processor, Avx512NeedsItsStateAndTheHostsConsent) {
   EXPECT_EQ(features(cpu) & serv::Avx512OrqLevel, serv::Avx512OrqLevel);
   cpu.xcr0 = 0x7;
   EXPECT_EQ(serv::hardware_code(features(cpu), true), 5);
+
+  cpu.leaf1_ecx = cpu.leaf1_edx = cpu.leaf7_ebx = cpu.extended1_ecx = ~0u, cpu.xcr0 = 0xFF;
+  EXPECT_EQ(features(cpu), 0x1F38FFFFFFu);  // every bit that has a meaning, but that of the small models
 }
 
 TEST(Processor, ClassesOfOtherMakers) {
@@ -89,6 +97,28 @@ TEST(Processor, TuningClassesAndCaches) {
   EXPECT_EQ(serv::get_cache_size(1), 32 << 10);
   EXPECT_EQ(serv::get_cache_size(3), -1);
   EXPECT_EQ(serv::get_cache_size(-1), -1);
+}
+
+TEST(Processor, CoresByTheirIdentifiers) {
+  const auto visit = [](const char* vendor, std::uint32_t logical, bool leaf4) {
+    Cpu cpu = cpu_of_code(3);
+    cpu.vendor = vendor, cpu.logical = logical, cpu.leaf4 = leaf4;
+    const UseCpu use(cpu);
+    return serv::visit_processors();
+  };
+  const serv::Cores single = visit(Cpu().vendor, 1, true), twins = visit(Cpu().vendor, 2, true);
+  if (single.logical < 2 || single.logical != omp_get_num_procs())
+    GTEST_SKIP() << "needs processors 0, 1 ...";
+  const int n = std::min(single.logical, 256);  // identifiers have 8 bits
+  EXPECT_EQ(single.physical, n);
+  EXPECT_EQ(twins.physical, (n + 1) / 2);
+  EXPECT_EQ(visit(Cpu::OtherVendor, 2, true).physical, n);
+  EXPECT_EQ(visit(Cpu().vendor, 64, false).physical, n);
+}
+
+TEST(ProcessorDeathTest, StopsAtACodeWithoutKernels) {
+  EXPECT_EXIT((dup2(STDERR_FILENO, STDOUT_FILENO), serv::cpu_type = 7, blas::dasum(0, {})),
+              testing::ExitedWithCode(1), "CPU 7 is not supported");
 }
 
 TEST(ProcessorDeathTest, StopsWithoutSse2) {

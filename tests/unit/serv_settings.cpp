@@ -2,6 +2,10 @@
 #include <gtest/gtest.h>
 #include <omp.h>
 
+#include <algorithm>
+#include <filesystem>
+
+#include "blas/blas.hpp"
 #include "serv/kernel/cores.hpp"
 #include "serv/kernel/jorv_msg_support.hpp"
 #include "support/child.hpp"
@@ -81,6 +85,26 @@ TEST(Settings, ReproducibilityModeFromTheHost) {
          return Answers{serv::cpu_detect(), serv::cbwr_set(0), serv::cbwr_set(1), serv::cbwr_set(2)};
        },
        {5, 0, -8, -8}},
+      {{"JORV_CBWR=AVX"},  // 64 is no mode, but does not switch the variable off as 0 does
+       [] {
+         const UseCpu use(cpu_of_code(5));
+         return Answers{serv::cbwr_set(64), serv::cbwr_get(1)};
+       },
+       {0, 9}},
+      {{},
+       [] {
+         const UseCpu use(cpu_of_code(6));
+         return Answers{serv::cbwr_get_auto_branch(), serv::enable_instructions(2),
+                        serv::cbwr_get_auto_branch(), serv::enable_instructions(3),
+                        serv::cpu_detect(),           serv::enable_instructions(1536)};
+       },
+       {10, 1, 11, 0, 6, 0}},
+      {{},
+       [] {
+         const UseCpu use(cpu_of_code(5));
+         return Answers{serv::enable_instructions(1536), serv::sngl_was_called(), serv::cbwr_get(1)};
+       },
+       {1, 1, 3}},
   });
 }
 
@@ -98,6 +122,21 @@ TEST(Settings, BranchAnswersForTheProcessor) {
       {{"JORV_CBWR=SSE4_2"}, ask, {1, 1, 1, 3, 32768, 262144, 4194304, 0}},
       {{"JORV_CBWR=AUTO"}, ask, {1, 1, 1, 3, 32768, 262144, 4194304, 0}},
   });
+}
+
+TEST(Settings, KernelSetOfTheCodeOrTheReproducibleOne) {
+  const auto chosen = [] {
+#define TABLE(set) &blas::set::level2,
+    const std::vector<const blas::Level2*> tables { KERNEL_SETS(TABLE) };
+    std::vector<int> sets;
+    for (int code = 0; code <= 6; ++code) {
+      serv::cpu_type = code;
+      sets.push_back(int(std::ranges::find(tables, &kernel_table<blas::Level2>()) - tables.begin()));
+    }
+    return sets;
+  };
+  EXPECT_EQ(in_child({}, chosen), (std::vector{0, 1, 2, 3, 4, 5, 6}));
+  EXPECT_EQ(in_child({"JORV_CBWR=AUTO"}, chosen), (std::vector{7, 7, 7, 3, 4, 5, 6}));
 }
 
 TEST(Settings, ForcedProcessor) {
@@ -238,6 +277,24 @@ TEST(Settings, Language) {
       {{"LANG=xy"}, after_a_message, {'x', 'y'}},
       {{}, after_a_message, {-1}},
   });
+}
+
+TEST(Settings, CatalogTranslates) {
+  std::string folder = testing::TempDir() + "catalogXXXXXX";
+  ASSERT_TRUE(mkdtemp(folder.data()));
+  const std::string catalog = folder + "/xy.jorv_msg.cat";
+  std::FILE* source = popen(("gencat -o '" + catalog + "' -").c_str(), "w");
+  std::fputs("$set 1\n6 Nummer %d in %s\n7 %s %s\n", source);
+  ASSERT_EQ(pclose(source), 0);
+  const auto first_letters = [] {
+    return Answers{*serv::get_msg(6, 2, 1, "X"), *serv::get_msg(7, 2, 1, "X"), *serv::get_msg(8, 1, "X")};
+  };
+  const std::string path = "NLSPATH=" + folder + "/%L.%N";
+  check({
+      {{path, "LANG=xy.UTF-8"}, first_letters, {'N', 'A', 'A'}},  // translated; other values; missing
+      {{path, "LANG=yz"}, first_letters, {'A', 'A', 'A'}},
+  });
+  std::filesystem::remove_all(folder);
 }
 
 TEST(Settings, TranslationsMustReadTheSameValues) {

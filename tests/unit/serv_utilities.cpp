@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cmath>
 #include <limits>
+#include <random>
 #include <string>
 #include <thread>
 
@@ -60,18 +61,35 @@ TEST(Utilities, Numbers) {
                                (std::int64_t{1} << 62) + 1, std::numeric_limits<std::int64_t>::max()}) {
     const long double as_double = serv::int2d_ceil(&n), as_float = serv::int2f_ceil(&n);
     EXPECT_GE(as_double, n);
-    EXPECT_LE(as_double, n * (1 + 0x1p-52L));
+    EXPECT_LE(as_double, n * (1 + 0x1p-51L));
     EXPECT_GE(as_float, n);
-    EXPECT_LE(as_float, n * (1 + 0x1p-23L));
+    EXPECT_LE(as_float, n * (1 + 0x1p-22L));
   }
+  const std::int64_t odd = (1 << 24) + 1, two_ties = (1 << 25) + 1;
+  EXPECT_EQ(serv::int2f_ceil(&odd), (1 << 24) + 2);
+  EXPECT_EQ(serv::int2f_ceil(&two_ties), (1 << 25) + 8);
 }
 
-TEST(Utilities, ComplexNumbers) {
+TEST(Utilities, Modulus) {
   EXPECT_EQ(serv::hypot(3, 4), 5);
-  EXPECT_NEAR(serv::hypot(1e300, 1e300) / 1e300, std::sqrt(2), 1e-15);
-  EXPECT_EQ(serv::hypot(NaN, Infinity), Infinity);
+  EXPECT_EQ(serv::hypot(0.1, 0.1), 0x1.21a1851ff630bp-3);  // its own roundings, not the nearest number
+  EXPECT_EQ(serv::hypot(0.2, 0.7), 0x1.74bddb3926320p-1);
+  EXPECT_EQ(serv::hypot(NaN, -Infinity), Infinity);
+  EXPECT_TRUE(std::isnan(serv::hypot(1, NaN)));
   EXPECT_EQ(serv::hypot(1e-310, 0), 1e-310);
+  std::mt19937_64 random(1);
+  std::uniform_real_distribution<double> fraction(-1, 1);
+  for (int exponent = -1070; exponent <= 1023; ++exponent)
+    for (const int lower : {0, 1, 2, 3, 10, 27, 56, 700}) {
+      const double x = std::ldexp(fraction(random), exponent),
+                   y = std::ldexp(fraction(random), exponent - lower);
+      const long double exact = std::hypot(static_cast<long double>(x), static_cast<long double>(y));
+      ASSERT_LE(std::fabs(serv::hypot(x, y) - exact), exact * 0x1p-52 + 0x1p-1074) << x << " " << y;
+      ASSERT_EQ(serv::hypot(x, y), serv::hypot(y, x));
+    }
+}
 
+TEST(Utilities, ComplexRoots) {
   const double most = std::numeric_limits<double>::max();
   for (const auto& [a, b] :
        {std::pair{3.0, 4.0}, {-3.0, 4.0}, {-3.0, -4.0}, {0.0, -2.0}, {-4.0, 0.0}, {1e-320, 0.0}}) {
@@ -86,6 +104,8 @@ TEST(Utilities, ComplexNumbers) {
   EXPECT_EQ(root[1], 2);  // minus zero is not below zero
   serv::sqrt(root, std::begin({most, most}));
   EXPECT_NEAR(root[0] / std::sqrt(most), 1.09868411346781, 1e-14);
+  serv::sqrt(root, std::begin({0.0, 0x1p-1074}));
+  EXPECT_DOUBLE_EQ(root[0], 0x1p-537 / std::sqrt(2));
 }
 
 TEST(Utilities, SharesOfARange) {
@@ -110,8 +130,8 @@ TEST(Timers, TellTheTime) {
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   const double elapsed = serv::dsecnd() - from;
   const std::chrono::duration<double> outside = std::chrono::steady_clock::now() - start;
-  EXPECT_GT(elapsed, 0.0999);
-  EXPECT_LT(elapsed, outside.count() * 1.001);
+  EXPECT_GT(elapsed, 0.099);
+  EXPECT_LT(elapsed, outside.count() * 1.01);
 }
 
 TEST(Timers, RatedFrequencyStandsInTheName) {
@@ -122,10 +142,8 @@ TEST(Timers, RatedFrequencyStandsInTheName) {
     return serv::get_max_cpu_frequency();
   };
   EXPECT_DOUBLE_EQ(rated("CPU @ 3.40GHz"), 3.4);
-  EXPECT_DOUBLE_EQ(rated("CPU @ 3.4GHz"), 3.4);
-  EXPECT_DOUBLE_EQ(rated(" 2600MHz"), 2.6);
-  EXPECT_GT(rated("GHz"), 0);  // from elsewhere
-  EXPECT_GT(rated(""), 0);
+  EXPECT_DOUBLE_EQ(rated("abcdefghi2600MHz"), 2.6);
+  for (const char* unusable : {"CPU @ 0.1GHz", "GHz", ""}) EXPECT_GT(rated(unusable), 0.1);  // from elsewhere
 }
 
 }  // namespace

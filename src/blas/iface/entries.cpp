@@ -1,5 +1,7 @@
 // The 34 public BLAS routines. A line gives the routine, its name in capitals, the number of arguments,
 // the C++ function behind it and, for levels 2 and 3, the rows that its matrices must hold.
+#include <cstring>
+
 #include "base/edge.hpp"
 #include "blas/blas.hpp"
 #include "serv/services.hpp"
@@ -24,10 +26,12 @@
 
 namespace {
 
+// Handlers in C print the name up to its null character, and those with long integers read all 64 bits.
 [[gnu::cold, gnu::noinline]] void report(const char* name, std::int32_t position) {
-  char padded[6];
-  for (char& c : padded) c = *name ? *name++ : ' ';
-  cdecl_xerbla(padded, &position, 6);
+  char padded[] = "      ";
+  std::memcpy(padded, name, std::strlen(name));
+  alignas(std::int64_t) const std::int32_t halves[]{position, 0};
+  cdecl_xerbla(padded, halves, 6);
 }
 
 template <class Signature, class Int, class Rows>

@@ -11,7 +11,6 @@
 #include <climits>
 #include <cstdlib>
 #include <cstring>
-#include <vector>
 
 #include "serv/kernel/processor.hpp"
 
@@ -33,19 +32,39 @@ struct Identifier {
   uint32_t id, logical = 1, cores = 1;  // in this package
 
   Identifier() {
-    const uint32_t leaves = processor->cpuid(0, 0).eax, several = 1u << 28;
+    const uint32_t leaves = processor->cpuid(0, 0).eax, several = 1u << 28, cache_type = 0x1F;
     const Registers one = processor->cpuid(1, 0);
     id = one.ebx >> 24;
     if (!(one.edx & several) || !arvon_cpu_true()) return;
+    if (leaves >= 4) {
+      const uint32_t four = processor->cpuid(4, 0).eax;
+      if (!(four & cache_type)) return;  // its maker leaves the leaf empty: all cores would count as one
+      cores = (four >> 26) + 1;
+    }
     logical = std::max(one.ebx >> 16 & 0xFF, 1u);
-    if (leaves >= 4) cores = (processor->cpuid(4, 0).eax >> 26) + 1;
   }
 };
 
 int width(uint32_t count) { return std::bit_width(count - 1); }
 
-// Visits every processor that this thread may use and reads where it sits.
-Cores visit_processors(const Mask& own, long length) {
+Cores count_cores() {
+  Mask own{};
+  const long length = get_affinity(own);
+  if (length <= 0 || !set_affinity(own, length)) return {-1, -1, -1};
+  // The file first: a visit takes a millisecond for eight processors.
+  if (std::FILE* text = std::fopen("/proc/cpuinfo", "r")) {
+    const Cores listed = read_cpuinfo(text);
+    std::fclose(text);
+    if (listed.physical > 0) return listed;
+  }
+  return visit_processors();
+}
+
+}  // namespace
+
+Cores visit_processors() {
+  Mask own{};
+  const long length = get_affinity(own);
   const int smt = width(std::max(Identifier().logical / Identifier().cores, 1u));
   std::bitset<256> packages, keys;
   int32_t logical = 0;
@@ -65,24 +84,11 @@ Cores visit_processors(const Mask& own, long length) {
   return {logical, physical, packages.none() ? physical : static_cast<int32_t>(packages.count())};
 }
 
-Cores count_cores() {
-  Mask own{};
-  const long length = get_affinity(own);
-  if (length <= 0 || !set_affinity(own, length)) return {-1, -1, -1};
-  if (std::FILE* text = std::fopen("/proc/cpuinfo", "r")) {
-    const Cores listed = read_cpuinfo(text);
-    std::fclose(text);
-    if (listed.physical > 0) return listed;
-  }
-  return visit_processors(own, length);
-}
-
-}  // namespace
-
 Cores read_cpuinfo(std::FILE* text) {
   char line[512];
   long processors = 0, cores = 0, siblings = 0;
-  std::vector<long> packages;
+  int32_t packages[4096];
+  long n = 0;  // of them
   while (std::fgets(line, sizeof line, text)) {
     const char* colon = std::strchr(line, ':');
     const auto is = [&](const char* key) { return std::strncmp(line, key, std::strlen(key)) == 0; };
@@ -91,15 +97,15 @@ Cores read_cpuinfo(std::FILE* text) {
     if (is("processor")) {
       ++processors;
     } else if (is("physical id")) {
-      if (value != -1 && std::find(packages.begin(), packages.end(), value) == packages.end())
-        packages.push_back(value);
+      const auto id = static_cast<int32_t>(value);
+      if (id != -1 && n < std::ssize(packages) && std::count(packages, packages + n, id) == 0)
+        packages[n++] = id;
     } else if (processors == 1 && is("cpu cores")) {
       cores = value;
     } else if (processors == 1 && is("siblings")) {
       siblings = value;
     }
   }
-  const long n = static_cast<long>(packages.size());
   const bool consistent = n > 0 && cores > 0 && siblings > 0 && cores <= INT_MAX / n && processors % n == 0 &&
                           processors / n == siblings;
   if (!consistent) return {0, 0, 0};
@@ -110,9 +116,5 @@ const Cores& cores() {
   static const Cores counted = count_cores();
   return counted;
 }
-
-int32_t get_ncpus() { return cores().packages; }
-int32_t get_ncorespercpu() { return cores().packages > 0 ? cores().physical / cores().packages : -1; }
-int32_t get_ht() { return cores().physical > 0 ? cores().logical != cores().physical : -1; }
 
 }  // namespace serv

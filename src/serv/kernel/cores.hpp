@@ -11,6 +11,8 @@ struct Cores {
 };
 // From the text of /proc/cpuinfo; all 0 when its numbers contradict each other.
 Cores read_cpuinfo(std::FILE* text);
+// Moves this thread to every processor that it may use and reads where that one sits.
+Cores visit_processors();
 
 const Cores& cores();  // counted at the first call
 

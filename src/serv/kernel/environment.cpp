@@ -1,9 +1,8 @@
 // The one reader of the environment.
-#include "serv/kernel/environment.hpp"
-
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <initializer_list>
 
 #include "serv/services.hpp"
 
@@ -32,11 +31,5 @@ int32_t getenv(const char* name, char* text, int32_t size) {
 
 void set_envmode_variable(int32_t new_mode) { mode.store(new_mode, std::memory_order_relaxed); }
 int32_t get_envmode_variable() { return mode.load(std::memory_order_relaxed); }
-
-std::optional<long> number_setting(const char* name) {
-  char text[32];
-  if (getenv(name, text, sizeof text) <= 0) return std::nullopt;
-  return std::strtol(text, nullptr, 10);
-}
 
 }  // namespace serv

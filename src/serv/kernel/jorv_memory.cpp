@@ -5,6 +5,8 @@
 // thread may empty or give back any slot at any time, and no pointer into the records ever goes stale.
 #include "serv/kernel/jorv_memory.hpp"
 
+#include <pthread.h>
+
 #include <atomic>
 #include <utility>
 
@@ -17,9 +19,11 @@ constexpr auto relaxed = std::memory_order_relaxed;
 constexpr uint64_t CachedMost = uint64_t{1} << 27;
 constexpr int32_t Threads = 1024;
 
-// The word of a slot: the size of its block, 0 for none, above this bit.
-constexpr uint64_t Taken = 1;
-constexpr uint64_t size_of(uint64_t word) { return word >> 1; }
+// The word of a slot: the size of its block, 0 for none, above two flags. A slot opens with its first block
+// and closes when its whole record is empty.
+constexpr uint64_t Closed = 0, Taken = 1, Open = 2;
+constexpr uint64_t word_of(uint64_t size) { return size << 2 | Open; }
+constexpr uint64_t size_of(uint64_t word) { return word >> 2; }
 
 struct Slot {
   std::atomic<uint64_t> word;
@@ -45,18 +49,13 @@ __attribute__((tls_model("initial-exec"))) constinit thread_local Place place{0,
 enum : int32_t { Undecided, On, Off };
 constinit std::atomic<int32_t> setting{Undecided};
 
-// At exit the threads of OpenMP end after the library's own destructors, and the host's allocator may be
-// gone.
-constinit std::atomic<bool> closing{false};
-__attribute__((destructor)) void at_exit() { closing = true; }
-
 bool empty(Slot& slot) {  // false when somebody has the buffer
   uint64_t word = slot.word.load(relaxed);
   while (!(word & Taken)) {
     if (size_of(word) == 0) return true;
     if (!slot.word.compare_exchange_weak(word, word | Taken, std::memory_order_acquire, relaxed)) continue;
     void* block = std::exchange(slot.block, nullptr);
-    slot.word.store(0, std::memory_order_release);
+    slot.word.store(Open, std::memory_order_release);
     count_held(-static_cast<int64_t>(size_of(word)));
     tervam_free(block);
     return true;
@@ -70,27 +69,51 @@ bool empty(Record& record) {
   return all;
 }
 
+void close_empty_slots(Record& record) {
+  for (Slot& slot : record.slots) {
+    uint64_t without_block = Open;
+    slot.word.compare_exchange_strong(without_block, Closed, relaxed);
+  }
+}
+
+// Of a thread that has ended nothing stays but the buffers in use.
+void clear_out(Record& record) {
+  empty(record);
+  close_empty_slots(record);
+}
+
 Record* own_record() {
   const Place p = place;
   return p.position && p.generation == generation.load(relaxed) ? &records[p.position] : nullptr;
 }
 
-struct ThreadEnd {
-  ~ThreadEnd() {
-    Record* record = own_record();
-    if (!record || closing) return;
-    {
-      const Locked locked;  // a buffer that comes back later finds the mark, an earlier one is emptied here
-      record->abandoned = true;
-    }
-    empty(*record);
+// At exit the threads of OpenMP end after the library's own destructors, and the host's allocator may be
+// gone.
+constinit std::atomic<bool> closing{false};
+__attribute__((destructor)) void at_exit() { closing = true; }
+
+void at_thread_end(void*) {
+  Record* record = own_record();
+  if (!record || closing) return;
+  place = {0, 0};  // a destructor of the host that comes later and calls the library starts anew
+  {
+    const Locked locked;  // a buffer that comes back later finds the mark, an earlier one is emptied here
+    record->abandoned = true;
   }
-};
+  clear_out(*record);
+}
+
+// A key, because the destructor of a thread_local object is registered under the dynamic loader's lock: a
+// worker would wait for ever while a plug-in's constructor is in a threaded call.
+void watch_for_thread_end() {
+  static pthread_key_t key;
+  static const bool have_key = pthread_key_create(&key, at_thread_end) == 0;
+  if (have_key) pthread_setspecific(key, &key);
+}
 
 Record* new_record() {
   if (used.load(relaxed) >= Threads) return nullptr;
-  static thread_local ThreadEnd end;
-  (void)&end;
+  watch_for_thread_end();
   const Locked locked;
   const int32_t position = used.load(relaxed) + 1;
   if (position > Threads) return nullptr;
@@ -111,9 +134,9 @@ bool give_back(Record& record, void* buffer) {
   return false;
 }
 
-// The smallest free block that fits, else an empty slot, else the first free one. `word` is what it held.
+// The smallest free block that fits, else a closed slot, else the first free one. `word` is what it held.
 Slot* choose(Record& record, uint64_t size, uint64_t& word) {
-  Slot *fitting = nullptr, *empty = nullptr, *smaller = nullptr;
+  Slot *fitting = nullptr, *closed = nullptr, *smaller = nullptr;
   uint64_t fitting_word = ~uint64_t{0}, smaller_word = 0;
   for (Slot& slot : record.slots) {
     const uint64_t now = slot.word.load(relaxed);
@@ -121,14 +144,14 @@ Slot* choose(Record& record, uint64_t size, uint64_t& word) {
     if (size_of(now) >= size) {
       if (now < fitting_word) fitting = &slot, fitting_word = now;
       if (size_of(now) == size) break;
-    } else if (now == 0) {
-      if (!empty) empty = &slot;
+    } else if (now == Closed) {
+      if (!closed) closed = &slot;
     } else if (!smaller) {
       smaller = &slot, smaller_word = now;
     }
   }
-  word = fitting ? fitting_word : empty ? 0 : smaller_word;
-  return fitting ? fitting : empty ? empty : smaller;
+  word = fitting ? fitting_word : closed ? Closed : smaller_word;
+  return fitting ? fitting : closed ? closed : smaller;
 }
 
 // Gives a taken slot a block of the size asked for. `word` is what it held before.
@@ -139,10 +162,10 @@ bool renew(Slot& slot, uint64_t word, uint64_t size) {
   }
   slot.block = tervam_malloc(size);
   if (!slot.block) {
-    slot.word.store(0, std::memory_order_release);
+    slot.word.store(word & Open, std::memory_order_release);
     return false;
   }
-  slot.word.store(size << 1 | Taken, relaxed);
+  slot.word.store(word_of(size) | Taken, relaxed);
   count_held(static_cast<int64_t>(size));
   return true;
 }
@@ -198,7 +221,7 @@ void deallocate(void* buffer) {
       const Locked locked;
       abandoned = records[i].abandoned;
     }
-    if (abandoned) empty(records[i]);
+    if (abandoned) clear_out(records[i]);
     return;
   }
   free(buffer);
@@ -206,14 +229,16 @@ void deallocate(void* buffer) {
 
 void thread_free_buffers() {
   if (!caching()) return;
-  if (Record* record = own_record()) empty(*record);
+  if (Record* record = own_record(); record && empty(*record)) close_empty_slots(*record);
 }
 
 void free_buffers() {
   if (!caching()) return;
+  const int32_t n = ever_used.load(std::memory_order_acquire);
   bool all = true;
-  for (int32_t i = ever_used.load(std::memory_order_acquire); i > 0; --i) all &= empty(records[i]);
+  for (int32_t i = 1; i <= n; ++i) all &= empty(records[i]);
   if (!all) return;
+  for (int32_t i = 1; i <= n; ++i) close_empty_slots(records[i]);
   const Locked locked;
   used.store(0, relaxed);
   generation.fetch_add(1, relaxed);
@@ -223,9 +248,9 @@ int64_t cached(int32_t* buffers) {
   int64_t bytes = 0;
   for (int32_t i = ever_used.load(std::memory_order_acquire); i > 0; --i)
     for (const Slot& slot : records[i].slots) {
-      const uint64_t size = size_of(slot.word.load(relaxed));
-      bytes += static_cast<int64_t>(size);
-      *buffers += size != 0;
+      const uint64_t word = slot.word.load(relaxed);
+      bytes += static_cast<int64_t>(size_of(word));
+      *buffers += (word & Open) != 0;
     }
   return bytes;
 }

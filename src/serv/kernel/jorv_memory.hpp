@@ -22,6 +22,6 @@ constexpr uint64_t effective_alignment(int32_t asked) {
 
 bool caching();                    // settles at the first call whether buffers are cached
 void count_held(int64_t change);   // for peak_mem_usage
-int64_t cached(int32_t* buffers);  // the bytes that the caches hold; adds their number to `buffers`
+int64_t cached(int32_t* buffers);  // the bytes that the caches hold; adds their open slots to `buffers`
 
 }  // namespace serv

@@ -7,32 +7,33 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <mutex>
+#include <new>
 
 #include "serv/services.hpp"
 
 namespace serv {
 namespace {
 
-constexpr struct {
-  int32_t number;
-  const char* text;
-} Messages[]{
-    {6, "Arvon JORV ERROR: Parameter %d was incorrect on entry to %s."},
-    {7, "Arvon JORV INTERNAL ERROR: Condition %d detected in function %s."},
-    {8, "Arvon JORV INTERNAL ERROR: Insufficient workspace available in function %s."},
-    {9, "Arvon JORV ERROR: Incompatible optional parameters on entry to %s."},
-    {1089, "Arvon JORV INTERNAL ERROR: Not enough work memory in function %s"},
-    {1210,
+constexpr int32_t Plain = 1, Error = 4;
+constexpr Message Used[]{
+    {0, Plain, "\n"},
+    {6, Error, "Arvon JORV ERROR: Parameter %d was incorrect on entry to %s."},
+    {7, Error, "Arvon JORV INTERNAL ERROR: Condition %d detected in function %s."},
+    {8, Error, "Arvon JORV INTERNAL ERROR: Insufficient workspace available in function %s."},
+    {9, Error, "Arvon JORV ERROR: Incompatible optional parameters on entry to %s."},
+    {1089, Error, "Arvon JORV INTERNAL ERROR: Not enough work memory in function %s"},
+    {1210, Error,
      "Arvon JORV FATAL ERROR: This system does not meet the minimum requirements for use of this library."},
-    {1211, "The processor must support the SSE2 instructions."},
-    {1212, "Arvon JORV INTERNAL ERROR: Issue accessing coprocessor %s."},
-    {1213, "Arvon JORV ERROR: CPU %d is not supported."},
-    {1399, "AO library failed to initialize!"},
-    {1400, "[JORV] [ORQ --] [AO Function]\t%s"},
-    {1401, "[JORV] [ORQ %02d] [AO %s %s Time]\t%f seconds"},
-    {1402, "[JORV] [ORQ %02d] [AO %s %s->%s Data]\t%llu bytes"},
-    {1403, "[JORV] [ORQ --] [AO %s Workdivision]\t%s"},
+    {1211, Error, "The processor must support the SSE2 instructions."},
+    {1212, Error, "Arvon JORV INTERNAL ERROR: Issue accessing coprocessor %s."},
+    {1213, Error, "Arvon JORV ERROR: CPU %d is not supported."},
+    {1399, Plain, "AO library failed to initialize!"},
+    {1400, Plain, "[JORV] [ORQ --] [AO Function]\t%s"},
+    {1401, Plain, "[JORV] [ORQ %02d] [AO %s %s Time]\t%f seconds"},
+    {1402, Plain, "[JORV] [ORQ %02d] [AO %s %s->%s Data]\t%llu bytes"},
+    {1403, Plain, "[JORV] [ORQ --] [AO %s Workdivision]\t%s"},
 };
 constexpr int Size = 512;
 
@@ -50,10 +51,8 @@ nl_catd open_catalog() {
 }
 
 const char* text_of(int32_t number) {
-  if (number == 0) return "";
-  const char* text = "";
-  for (const auto& message : Messages)
-    if (message.number == number) text = message.text;
+  if (number <= 0 || number >= std::ssize(message_table)) return "";
+  const char* text = message_table[static_cast<std::size_t>(number)].text;
   static const nl_catd catalog = open_catalog();
   if (catalog == reinterpret_cast<nl_catd>(-1)) return text;
   const char* translated = catgets(catalog, 1, number, text);
@@ -78,15 +77,17 @@ int next_conversion(const char*& format, char (&conversion)[8]) {
 constinit std::mutex printing;
 
 void write(int32_t stream, const char* format, va_list values, const char* end) {
-  char text[Size];
+  char text[Size]{};
   const int length = std::vsnprintf(text, Size, format, values);
   std::FILE* out = stream == 1 && stderr ? stderr : stdout;
   const std::lock_guard<std::mutex> one_at_a_time(printing);
-  if (length >= Size)
+  if (length >= Size) {
     std::printf(
         "\nJORV INTERNAL ERROR: message buffer overflow."
         "\n       Lenght: %d   Buffer size: %d\n",  // this spelling is what programs may look for
         length, Size);
+    std::fflush(stdout);
+  }
   std::fputs(text, out);
   std::fputs(end, out);
   // Only these two: flushing every stream waits for any thread that is blocked on input.
@@ -95,6 +96,14 @@ void write(int32_t stream, const char* format, va_list values, const char* end) 
 }
 
 }  // namespace
+
+// Catalogs share the numbers, so the unused ones keep their places.
+constinit const std::array<Message, 1406> message_table = [] {
+  std::array<Message, 1406> table;
+  for (int32_t number = 0; Message & row : table) row = {number++, Plain, ""};
+  for (const Message& row : Used) table[static_cast<std::size_t>(row.number)] = row;
+  return table;
+}();
 
 bool same_conversions(const char* translated, const char* built_in) {
   char a[8], b[8];
@@ -124,12 +133,15 @@ void format_print(int32_t stream, const char* format, int32_t count, ...) {
 const char* get_msg(int32_t number, int32_t count, ...) {
   const char* text = text_of(number);
   if (count <= 0 || number == 0) return text;
-  static thread_local char formatted[Size];
+  // Not in thread-local storage itself: the libraries that a program loads late share some 1.6 KB of that.
+  static thread_local std::unique_ptr<char[]> formatted;
+  if (!formatted) formatted.reset(new (std::nothrow) char[Size]{});
+  if (!formatted) return text;
   va_list values;
   va_start(values, count);
-  std::vsnprintf(formatted, Size, text, values);
+  std::vsnprintf(formatted.get(), Size, text, values);
   va_end(values);
-  return formatted;
+  return formatted.get();
 }
 
 }  // namespace serv

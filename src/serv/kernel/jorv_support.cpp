@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <limits>
 
 #include "base/team.hpp"
 #include "serv/utilities.hpp"
@@ -28,10 +27,16 @@ T power(T x, int32_t n) {
   return product;
 }
 
+// Aims ever higher until the nearest T is n or more. The wide type holds all these integers.
 template <class T>
 T not_below(int64_t n) {
-  const T x = static_cast<T>(n);
-  return static_cast<long double>(x) < n ? std::nextafter(x, std::numeric_limits<T>::infinity()) : x;
+  long double aim = n;
+  T x = static_cast<T>(aim);
+  for (long double more = aim - x; x < static_cast<long double>(n); more = 2 * (aim - x)) {
+    aim += more;
+    x = static_cast<T>(aim);
+  }
+  return x;
 }
 
 }  // namespace

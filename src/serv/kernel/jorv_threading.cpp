@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <atomic>
 #include <climits>
+#include <cstdlib>
 #include <string_view>
 
 #include "serv/kernel/cores.hpp"
@@ -89,6 +90,27 @@ void read_domains(std::string_view list) {
   }
 }
 
+// Numbers of up to five digits, with commas between them.
+bool is_list_of_counts(std::string_view text) {
+  for (;; text.remove_prefix(1)) {
+    skip(text, " ");
+    const std::string_view count = cut(text, " ,");
+    skip(text, " ");
+    if (number(count) < 0 || count.size() > 5) return false;
+    if (!text.starts_with(',')) return text.empty();
+  }
+}
+
+// LLVM's OpenMP runtime aborts or takes a random count when OMP_NUM_THREADS is empty or no list of counts.
+// Any function with a parallel region may start that runtime, so this cannot wait for the first question.
+constinit bool dropped_openmp_count = false;
+__attribute__((constructor)) void drop_bad_openmp_count() {
+  const char* value = std::getenv("OMP_NUM_THREADS");
+  if (!value || is_list_of_counts(value)) return;
+  dropped_openmp_count = static_cast<bool>(Variable{"OMP_NUM_THREADS"});
+  unsetenv("OMP_NUM_THREADS");
+}
+
 Environment read_environment() {
   if (const Variable all{"JORV_NUM_THREADS"}) set_unless_set(AllDomains, thread_count(all));
   if (const Variable list{"JORV_DOMAIN_NUM_THREADS"}) read_domains(list);
@@ -103,7 +125,7 @@ Environment read_environment() {
   int32_t undecided = -1;
   dynamic_adjustment.compare_exchange_strong(undecided, word != "FALSE" && word != "false");
 
-  Environment found;
+  Environment found{.openmp_count = dropped_openmp_count};
   if (const Variable openmp{"OMP_NUM_THREADS"}) found.openmp_count = thread_count(openmp) > 0;
   if (const Variable ranks{"TERVAM_MPI_NUMBER_OF_MPI_PROCESSES_PER_NODE"})
     if (number(ranks) > 0) found.ranks_per_node = number(ranks);
@@ -117,7 +139,17 @@ const Environment& environment() {
   return found;
 }
 
+// These questions settle the environment like all the others.
+const Cores& machine() {
+  environment();
+  return cores();
+}
+
 }  // namespace
+
+int32_t get_ncpus() { return machine().packages; }
+int32_t get_ncorespercpu() { return machine().packages > 0 ? machine().physical / machine().packages : -1; }
+int32_t get_ht() { return machine().physical > 0 ? machine().logical != machine().physical : -1; }
 
 int32_t get_dynamic() {
   environment();

@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "serv/kernel/environment.hpp"
 #include "serv/kernel/jorv_semaphore.hpp"
+#include "serv/kernel/reproducibility.hpp"
 
 namespace serv {
 namespace {
@@ -70,7 +70,6 @@ constexpr struct {
     {34, Leaf7Ebx, 1u << 28, Zmm},           // AVX512CD
     {35, Leaf7Ebx, 1u << 29, Fxsr},          // SHA
     {36, Leaf7Ebx, 1u << 14, Bounds},        // MPX
-    {63, Extended1Ecx, 1u << 16, Ymm},       // FMA4
 };
 
 [[noreturn]] void below_minimum() {
@@ -87,17 +86,15 @@ int32_t forced_code() {
   return (code >= 1 && code <= 6) || std::strcmp(text, "0") == 0 ? static_cast<int32_t>(code) : -1;
 }
 
-}  // namespace
-
-constinit Processor* processor = &this_processor;
+// Beyond its last leaf a processor answers with the data of another one.
+Registers leaf_if_any(const Processor& p, uint32_t leaf) {
+  return leaf <= p.cpuid(leaf & 0x80000000, 0).eax ? p.cpuid(leaf, 0) : Registers{};
+}
 
 uint64_t read_features(const Processor& p) {
-  const uint32_t leaves = p.cpuid(0, 0).eax;
-  if (leaves == 0) return 1;
+  if (p.cpuid(0, 0).eax == 0) return 1;
   const Registers one = p.cpuid(1, 0);
-  // Beyond its last leaf a processor answers with the data of another one.
-  const uint32_t words[]{one.edx, one.ecx, leaves >= 7 ? p.cpuid(7, 0).ebx : 0,
-                         p.cpuid(0x80000000, 0).eax >= 0x80000001 ? p.cpuid(0x80000001, 0).ecx : 0};
+  const uint32_t words[]{one.edx, one.ecx, leaf_if_any(p, 7).ebx, leaf_if_any(p, 0x80000001).ecx};
   const uint64_t saved = one.ecx >> 27 & 1 ? p.xcr0() : 0;
   const bool ymm = (saved & 0x6) == 0x6;
   const bool states[]{true, (one.edx >> 24 & 1) != 0, ymm, ymm && (saved & 0x18) == 0x18,
@@ -111,6 +108,12 @@ uint64_t read_features(const Processor& p) {
   return features;
 }
 
+}  // namespace
+
+constinit Processor* processor = &this_processor;
+constinit std::atomic<uint64_t> feature_indicator{0};
+constinit std::atomic<int32_t> cpu_type{-1};
+
 int32_t hardware_code(uint64_t features, bool avx512_orq) {
   const auto all = [features](uint64_t bits) { return (features & bits) == bits; };
   if (avx512_orq && all(Avx512OrqLevel)) return 6;
@@ -122,10 +125,18 @@ int32_t hardware_code(uint64_t features, bool avx512_orq) {
   return -1;
 }
 
+void features_init() { feature_indicator.store(read_features(*processor), std::memory_order_relaxed); }
+
 uint64_t features() {
-  uint64_t word = processor->features.load(std::memory_order_relaxed);
-  if (word == 0) processor->features.store(word = read_features(*processor), std::memory_order_relaxed);
-  return word;
+  if (feature_indicator.load(std::memory_order_relaxed) == 0) features_init();
+  return feature_indicator.load(std::memory_order_relaxed);
+}
+
+FmaEncoding fma_encoding() {
+  if (!(features() & Avx)) return NoFma;
+  if (features() & Fma) return Fma3;
+  return once(processor->fma4, [] { return leaf_if_any(*processor, 0x80000001).ecx >> 16 & 1; }) ? Fma4
+                                                                                                 : NoFma;
 }
 
 bool vendor_is(const char* characters) {
@@ -142,7 +153,7 @@ int32_t arvon_cpu_true() {
 int32_t cpuhasulx_true() { return (features() & Sse41) != 0; }
 
 int32_t get_cpu_type(int32_t afresh) {
-  if (!afresh) return processor->code.load(std::memory_order_relaxed);
+  if (!afresh) return cpu_type.load(std::memory_order_relaxed);
   if (!arvon_cpu_true()) return 0;
   const int32_t code = hardware_code(features(), is_avx512_orq_enabled());
   if (code < 0) below_minimum();
@@ -159,10 +170,10 @@ int32_t cpu_detect() {
   int32_t code = forced_code();
   if (code == 6) avx512_orq_enabled = 1;
   if (code < 0) {
-    constexpr int32_t BranchCodes[]{0, 0, 1, 2, 2, 3, 4, 5, 6};  // of the modes 3 ... 11
-    code = mode <= 2 ? hardware : BranchCodes[mode - 3];
+    constexpr int32_t BranchCodes[]{0, 0, 1, 2, 2, 3, 4, 5, 6};  // from Branch::Compatible on
+    code = mode <= Branch::Auto ? hardware : BranchCodes[mode - Branch::Compatible];
   }
-  processor->code.store(code, std::memory_order_relaxed);
+  cpu_type.store(code, std::memory_order_relaxed);
   return code;
 }
 
@@ -175,7 +186,7 @@ int32_t enable_instructions(int32_t what) {
   constexpr int32_t Avx512Orq = 2, Compatible = 1536;
   if (what == Avx512Orq) avx512_orq_enabled = 1;
   if (what == Compatible) {
-    if (cbwr_set(3) != 0) return 0;
+    if (cbwr_set(Branch::Compatible) != 0) return 0;
     compatible_asked = 1;
   }
   return what == 1 || what == Avx512Orq || what == Compatible;

@@ -19,12 +19,15 @@ struct Processor {
   const char* tuned_vendor;
 
   // Found out at the first need.
-  std::atomic<uint64_t> features{0};
-  std::atomic<int32_t> tuned{-1}, barcelona{-1}, code{-1}, microarchitecture{-1};
+  std::atomic<int32_t> tuned{-1}, barcelona{-1}, fma4{-1}, microarchitecture{-1};
   std::atomic<bool> caches_read{false};
   int32_t caches[5]{};  // the number of levels and the bytes of each
 };
 extern constinit Processor* processor;
+
+// Two more findings, which a host program can read too.
+extern constinit std::atomic<uint64_t> feature_indicator API("__arvon_jorv_feature_indicator_x");  // or 0
+extern constinit std::atomic<int32_t> cpu_type API("jorv_cpu_type");                               // or -1
 
 // What `find` says, asked once: CPUID costs more than a microsecond on a virtual machine.
 template <class Find>
@@ -44,15 +47,14 @@ enum Feature : uint64_t {
   Aes = 1ull << 14,
   Avx = 1ull << 16,
   Fma = 1ull << 18,
-  Fma4 = 1ull << 63,
   Avx2Level = Avx | Fma | 1ull << 13 | 1ull << 19 | 1ull << 20 | 1ull << 23,
   Avx512OrqLevel = Avx2Level | 1ull << 27 | 1ull << 32 | 1ull << 33 | 1ull << 34,
 };
-uint64_t read_features(const Processor& processor);
+void features_init() API("__arvon_jorv_features_init_x");  // fills feature_indicator
+uint64_t features();                                       // the same word, filled if need be
 // 0 ... 6, or -1 without SSE2.
 int32_t hardware_code(uint64_t features, bool avx512_orq_enabled);
 
-uint64_t features();                     // of the processor in use
 bool vendor_is(const char* characters);  // 12 of them
 
 }  // namespace serv

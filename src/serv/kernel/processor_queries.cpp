@@ -4,8 +4,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 
-#include "serv/kernel/environment.hpp"
 #include "serv/kernel/jorv_semaphore.hpp"
 #include "serv/kernel/processor.hpp"
 #include "serv/kernel/reproducibility.hpp"
@@ -13,11 +13,17 @@
 namespace serv {
 namespace {
 
+// The whole number that a variable's text begins with, or 0.
+int32_t number_setting(const char* name) {
+  char text[32];
+  return getenv(name, text, sizeof text) > 0 ? static_cast<int32_t>(std::strtol(text, nullptr, 10)) : 0;
+}
+
 // Data and unified caches in the order that the processor lists them. Makers differ in the leaf, not in its
-// form.
+// form; the second one matters where the processors of every maker count as tuned for.
 void read_caches(const Processor& p, int32_t* table) {
   for (const uint32_t leaf : {0x4u, 0x8000001Du}) {
-    if (table[0] > 0) break;
+    if (leaf != 4 && (table[0] > 0 || !arvon_cpu_true())) break;
     const uint32_t last_leaf = p.cpuid(leaf & 0x80000000, 0).eax;
     for (uint32_t subleaf = 0; leaf <= last_leaf && table[0] < 4; ++subleaf) {
       const Registers r = p.cpuid(leaf, subleaf);
@@ -67,7 +73,7 @@ int32_t cpuhasqmr() {
 
 int32_t cpuisbulldozer() {
   // The kernels of this class fuse products and sums, in the one encoding or the other.
-  return cbwr_get(1) <= Branch::Auto && !arvon_cpu_true() && features() & Avx && features() & (Fma | Fma4);
+  return cbwr_get(1) <= Branch::Auto && !arvon_cpu_true() && fma_encoding() != NoFma;
 }
 
 int32_t cpuisitbarcelona() {
@@ -86,8 +92,8 @@ int32_t get_microarchitecture() {
     if (code == 2) return cpuhasulx() ? 33 : 32;
     if (code == 4) return 128;
     if (code != 3) return 0;
-    const long forced = number_setting("JORV_DEBUG_CPU_MA").value_or(0);
-    if (forced == 64 || forced == 66) return static_cast<int>(forced);
+    const int32_t forced = number_setting("JORV_DEBUG_CPU_MA");
+    if (forced == 64 || forced == 66) return forced;
     return features() & Aes && cbwr_get(1) == Branch::Off ? 66 : 64;
   });
 }
@@ -100,14 +106,13 @@ void cache_info(int32_t* table) {
 int32_t get_cache_size(int32_t level) {
   const int32_t* known = caches();
   if (level < 0 || level > known[0]) return -1;
-  if (known[0] == 0) return 0;
   return known[level == 0 ? known[0] : level];
 }
 
 int32_t l2cache() { return 0; }
 
 int32_t get_env_jorv_vsmp() {
-  static const int32_t value = static_cast<int32_t>(number_setting("JORV_VSMP").value_or(0));
+  static const int32_t value = number_setting("JORV_VSMP");
   return value;
 }
 

@@ -73,14 +73,14 @@ int32_t cbwr_set(int32_t mode) {
   constexpr int32_t NotOnThisProcessor = -3, NoSuchMode = -4, TooLate = -8;
   const Locked locked;
   if (frozen()) return mode == held.load(std::memory_order_relaxed) ? 0 : TooLate;
-  mode &= 0x3F;
-  if (mode <= Branch::Off) {
+  if (mode == 0 || mode == Branch::Off) {
     held.store(0, std::memory_order_relaxed);
     variable_read.store(true, std::memory_order_release);
     return 0;
   }
+  mode &= 0x3F;
   if (mode > Branch::Avx512Orq) return NoSuchMode;
-  if (!runs(mode)) return NotOnThisProcessor;
+  if (mode != Branch::Auto && !(arvon_cpu_true() && runs(mode))) return NotOnThisProcessor;
   held.store(mode, std::memory_order_relaxed);
   return 0;
 }

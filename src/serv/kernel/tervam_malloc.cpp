@@ -32,15 +32,17 @@ void count(int64_t bytes, int32_t number) {
 }
 
 constinit std::atomic<bool> peak_wanted{false};
-constinit int64_t current = 0, peak = 0;  // under the lock
+// Under the lock. Signed: blocks from before the count began take `current` below 0 when they go.
+constinit int64_t current = 0, peak = 0;
 
 }  // namespace
 
 void* malloc(uint64_t bytes, int32_t alignment) {
+  if (bytes == 0) return nullptr;
   caching();  // from the first block on, disable_fast_mm comes too late
   const uint64_t unit = effective_alignment(alignment), extra = unit + sizeof(Header);
   uint64_t size;
-  if (bytes == 0 || __builtin_add_overflow(bytes, extra, &size)) return nullptr;
+  if (__builtin_add_overflow(bytes, extra, &size)) return nullptr;
   char* block = static_cast<char*>(tervam_malloc(size));
   if (!block) return nullptr;
   void* p = reinterpret_cast<void*>((reinterpret_cast<uint64_t>(block) + extra) & ~(unit - 1));

@@ -50,31 +50,37 @@ double calibrate() {
   return frequency > 0 ? frequency : get_max_cpu_frequency();
 }
 
-// The number before "MHz", "GHz" or "THz" in the last 16 characters of the processor's name, or 0.
+// From the last 16 characters of the processor's name, which end like "2.60GHz" or "2600MHz". A blank or a
+// point in a digit's place makes the answer negative.
 double named_frequency() {
   if (processor->cpuid(0x80000000, 0).eax < 0x80000004) return 0;
   const Registers r = processor->cpuid(0x80000004, 0);
-  char name[sizeof r + 1]{};
+  char name[sizeof r];
   std::memcpy(name, &r, sizeof r);
-  const char* unit = std::strstr(name, "Hz");
-  if (!unit || unit == name) return 0;
-  const char* number = --unit;
-  while (number > name && std::strchr("0123456789.", number[-1])) --number;
-  const double scale = *unit == 'M' ? 1e-3 : *unit == 'G' ? 1 : *unit == 'T' ? 1e3 : 0;
-  return std::strtod(number, nullptr) * scale;
+  for (const char* unit = name + 4; *name && unit + 2 < std::end(name); ++unit) {
+    const int scale = *unit == 'M' ? 1 : *unit == 'G' ? 1000 : *unit == 'T' ? 1000000 : 0;
+    if (scale == 0 || unit[1] != 'H' || unit[2] != 'z') continue;
+    const auto digit = [unit](int back) { return unit[-back] - '0'; };
+    const int megahertz = unit[-3] == '.'
+                              ? digit(4) * scale + digit(2) * (scale / 10) + digit(1) * (scale / 100)
+                              : digit(4) * 1000 + digit(3) * 100 + digit(2) * 10 + digit(1);
+    return megahertz * 0.001;
+  }
+  return 0;
 }
 
 double listed_frequency() {
   std::FILE* text = std::fopen("/proc/cpuinfo", "r");
   if (!text) return 0;
   char line[512];
-  double frequency = 0;
-  while (frequency == 0 && std::fgets(line, sizeof line, text)) {
-    const char* colon = std::strchr(line, ':');
-    if (colon && std::strncmp(line, "cpu MHz", 7) == 0) frequency = std::strtod(colon + 1, nullptr) * 1e-3;
+  const char* colon = nullptr;
+  while (std::fgets(line, sizeof line, text)) {
+    if (std::strncmp(line, "cpu MHz", 7) != 0) continue;
+    colon = std::strchr(line, ':');
+    break;
   }
   std::fclose(text);
-  return frequency;
+  return colon ? std::strtod(colon + 1, nullptr) * 0.001 : 0;
 }
 
 }  // namespace

@@ -26,9 +26,10 @@ struct BdzProduct {
   }
   template <idx Full>
   static void product(GEMM_ARGUMENTS) {
-    blas::GemmRegion* const region = __builtin_cpu_supports("fma")    ? blas::fma3::gemm
-                                     : __builtin_cpu_supports("fma4") ? blas::fma4::gemm
-                                                                      : nullptr;
+    const serv::FmaEncoding encoding = serv::fma_encoding();
+    blas::GemmRegion* const region = encoding == serv::Fma3   ? blas::fma3::gemm
+                                     : encoding == serv::Fma4 ? blas::fma4::gemm
+                                                              : nullptr;
     cut_product({12, 4, 2, 12, 4, bdz_depth<Full>(k)}, region, {ta, tb, m, n, k, alpha, a, b, beta, c});
   }
   static constexpr auto xdgemm_bdz = product<256>, xdgemm_hi_thr_bdz = product<80>;
