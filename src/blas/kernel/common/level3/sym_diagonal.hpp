@@ -29,8 +29,10 @@ INLINE void each_slice(const Update& u, idx n, F f) {
   for (idx l = 1; l <= u.k; l += slice) {
     const idx depth = min(u.k - l + 1, slice);
     const CMat a = u.rows(u.a, 1, l);
-    pack<Panels<Panel{leaf, 1, 0}>>(n, depth, {a.p, a.ld, u.trans == NoTrans}, x[0], 0,
-                                    [](auto v) { return v; });
+    const Lines rows{a.p, a.ld, u.trans == NoTrans};
+    each<W>(n, [&]<int L>(Width<L>, idx i) {
+      pack_lines<L>(depth, rows.from(i - 1, 0), &x[0][i - 1], leaf, [](auto v) { return v; });
+    });
     f(Slice(x), depth, [alpha = u.alpha, beta = l == 1 ? u.beta : 1]<class T>(T c, T sum) {
       return beta == 0 ? alpha * sum : madd(T{} + beta, c, alpha * sum);
     });

@@ -44,7 +44,7 @@ struct Update {
   }
 };
 
-void scale_triangle(Uplo uplo, idx n, double beta, DMat c) {
+[[gnu::noinline]] void scale_triangle(Uplo uplo, idx n, double beta, DMat c) {
   if (beta == 1) return;
   for (idx j = 1; j <= n; ++j) {
     double* const x = &c(uplo == Upper ? 1 : j, j);
