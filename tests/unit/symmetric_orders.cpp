@@ -15,13 +15,13 @@ namespace {
 constexpr double alpha = 0.3;
 using List = std::vector<double>;
 
-// An odd leading dimension lets the columns begin on and between multiples of 16 bytes.
+// With an odd number of rows the columns begin on and between multiples of 16 bytes.
 struct Matrix {
   idx ld;
   List x;
 
   // Sums of products of `coarse` numbers are exact in any order.
-  Matrix(idx m, idx n, bool coarse = false) : ld(m | 1), x(ld * n + 1) {
+  Matrix(idx m, idx n, bool coarse = false) : ld(m + 2), x(ld * n + 1) {
     for (double& v : x) v = coarse ? std::round(fraction() * 0x1p20) * 0x1p-20 : fraction();
   }
   DMat mat() { return {x.data(), ld}; }
