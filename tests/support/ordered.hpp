@@ -93,6 +93,7 @@ class Sum {
   }
   static std::size_t lead(const double* at, int bytes, const Terms& t, std::size_t least) {
     if (!at || bytes == 0 || t.size() < least) return 0;
+    if (reinterpret_cast<std::uintptr_t>(at) % 8 != 0) return t.size();  // it never meets a boundary
     return (bytes - reinterpret_cast<std::uintptr_t>(at) % bytes) % bytes / 8;
   }
   // Term e of a block of B goes to vector e / W mod R, lane e mod W.

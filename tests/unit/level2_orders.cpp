@@ -1,393 +1,318 @@
-// The last bit of a sum tells in which order it was added. Every kernel set has its orders; here each result
-// is added up once more as its set promises.
+// The last bit of a result tells in which order it was added up. Every kernel set has its orders for
+// triangular, symmetric and band matrices; here they meet the oracle, at many places in memory.
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <functional>
+#include <map>
+#include <sstream>
 
+#include "blas/drivers.hpp"
 #include "support/child.hpp"
-#include "support/ordered.hpp"
+#include "support/level2_oracle.hpp"
 #include "support/sets.hpp"
 
 namespace {
 
-// A triangle of order n with k diagonals beside the main one, and the vector that its sums take.
-struct Case {
-  const Style& style;
-  int bytes;
-  bool upper, contiguous, solves;
-  idx n, k;
-  const double* a;
-  idx ld;  // 0: packed
-  std::vector<double> x;
-  const double* first;  // x(1), or y(1) of a symmetric product
-
-  const double* at(idx i, idx j) const {
-    if (ld > 0) return a + (i - 1) + (j - 1) * ld;
-    return a + (i - 1) + (upper ? j * (j - 1) / 2 : (j - 1) * (2 * n - j) / 2);
-  }
-  // The products of column j with rows `from` to `to`, downwards or upwards.
-  Terms down(idx j, idx from, idx to) const {
-    Terms t;
-    for (idx i = from; i <= to; ++i) t.push_back({solves ? -*at(i, j) : *at(i, j), x[i - 1]});
-    return t;
-  }
-  Terms up(idx j, idx from, idx to) const {
-    const Terms t = down(j, to, from);
-    return {t.rbegin(), t.rend()};
-  }
-  Sum sum(double start) const { return {style, bytes, start}; }
-  double diagonal(idx j) const { return *at(j, j) * x[j - 1]; }
+struct Size {
+  idx n, k = 0, m = 0, ku = 0;
 };
+// The arguments of any routine.
+struct Call {
+  Uplo uplo;
+  Op trans;
+  Diag diag;
+  Size size;
+  double alpha, beta;
+  DMat a;
+  DVec x, y;
+};
+using Kernel = std::function<void(const Call&)>;
 
-double trmv(const Case& c, idx j, double) {
-  const idx n = c.n, r = n % 4;
-  if (!c.contiguous) {
-    const idx from = c.upper ? 1 : j + 1, to = c.upper ? j - 1 : n;
-    return c.sum(c.diagonal(j)).single(c.down(j, from, to), c.at(from, j), false);
-  }
-  if (c.upper ? j <= r : j > n - r)
-    return c.sum(c.diagonal(j)).one(c.upper ? c.down(j, 1, j - 1) : c.down(j, j + 1, n));
-  const idx g = c.upper ? j - (j - r - 1) % 4 : j - (j - 1) % 4;
-  if (c.upper) return c.sum(c.diagonal(j)).one(c.up(j, j - 1, g)).group(c.down(j, 1, g - 1), c.at(1, g));
-  return c.sum(c.diagonal(j)).one(c.down(j, j + 1, g + 3)).group(c.down(j, g + 4, n), c.at(g + 4, g + 3));
-}
-double tpmv(const Case& c, idx j, double) {
-  const idx n = c.n, r = n % 4;
-  if (c.upper ? j <= r : j > n - r)
-    return c.sum(c.diagonal(j)).one(c.upper ? c.down(j, 1, j - 1) : c.down(j, j + 1, n));
-  const idx g = c.upper ? j - (j - r - 1) % 4 : j - (j - 1) % 4;
-  if (!c.upper)
-    return c.sum(c.diagonal(j)).one(c.down(j, j + 1, g + 3)).group(c.down(j, g + 4, n), c.at(g + 4, g + 3));
-  // A contiguous sum takes the group's first row last.
-  Sum sum = c.sum(0).one(c.down(j, c.contiguous && j > g ? g + 1 : g, j));
-  if (c.contiguous && j > g) sum.one(c.down(j, g, g));
-  return sum.group(c.down(j, 1, g - 1), c.at(1, g + 3));
-}
-double tbmv(const Case& c, idx j, double) {
-  const idx n = c.n, k = c.k, paired = c.contiguous ? (n - k) / 2 * 2 : 0;
-  const idx from = c.upper ? std::max<idx>(1, j - k) : j + 1, to = c.upper ? j - 1 : std::min(n, j + k);
-  const Sum start = c.sum(c.diagonal(j));
-  const int bytes = c.bytes ? 64 : 0;
-  const idx place = c.upper ? n - j : j - 1, other = c.upper ? -1 : 1;
-  if (place < paired && place % 2 == 0)
-    return Sum(start).first(c.down(j, from, to), c.first + from - 1 + other, bytes, c.style.trees ? 17 : 0);
-  if (place < paired)
-    return Sum(start).second(c.down(j, from, to), c.first + from - 1, bytes, c.style.trees ? 17 : 0);
-  if (!c.contiguous && c.upper) return Sum(start).single(c.up(j, to, from), nullptr, false);
-  return Sum(start).single(c.down(j, from, to), c.at(from, j), c.contiguous);
-}
-// Solves take b(j), and the x that are already known.
-double trsv(const Case& c, idx j, double b) {
-  const idx n = c.n, place = c.upper ? j - 1 : n - j;
-  const auto divided = [&](double value) { return value / *c.at(j, j); };
-  const auto link = [&](double value, idx i) {
-    return c.style.trees ? std::fma(-c.x[i - 1], *c.at(i, j), value) : value - c.x[i - 1] * *c.at(i, j);
-  };
-  if (!c.contiguous)
-    return divided(c.upper ? c.sum(b).single(c.down(j, 1, j - 1), c.at(1, j), false)
-                           : c.sum(b).single(c.up(j, n, j + 1), nullptr, false));
-  if (place == n - 1 && n % 2 == 1)
-    return divided(c.sum(b).single(c.down(j, c.upper ? 1 : 2, c.upper ? n - 1 : n), c.first + !c.upper));
-  if (place % 2 == 0)
-    return divided(c.upper ? c.sum(b).first(c.down(j, 1, j - 1), c.at(1, j + 1))
-                           : c.sum(b).first(c.up(j, n, j + 1)));
-  if (c.upper) return divided(link(c.sum(b).second(c.down(j, 1, j - 2), c.at(1, j)), j - 1));
-  return divided(link(c.sum(b).second(c.up(j, n, j + 2)), j + 1));
-}
-double tpsv(const Case& c, idx j, double b) {
-  const idx n = c.n, r = n % 4;
-  const auto divided = [&](double value) { return value / *c.at(j, j); };
-  if (c.upper ? j <= r : j > n - r)
-    return divided(c.sum(b).one(c.upper ? c.down(j, 1, j - 1) : c.up(j, n, j + 1)));
-  const idx g = c.upper ? j - (j - r - 1) % 4 : j - (j - 1) % 4;
-  if (c.upper) return divided(c.sum(b).group(c.down(j, 1, g - 1), c.at(1, g + 3)).one(c.down(j, g, j - 1)));
-  return divided(c.sum(b).group(c.up(j, n, g + 4)).one(c.up(j, g + 3, j + 1)));
-}
-double tbsv(const Case& c, idx j, double b) {
-  const idx n = c.n, k = c.k, alone = std::min(n, k), place = (c.upper ? j - 1 : n - j) - alone;
-  const idx from = c.upper ? std::max<idx>(1, j - k) : j + 1, to = c.upper ? j - 1 : std::min(n, j + k);
-  const auto divided = [&](double value) { return value / *c.at(j, j); };
-  const std::size_t least = c.style.trees ? 29 : 0;
-  if (!c.contiguous)
-    return divided(c.upper ? c.sum(b).single(c.down(j, from, to), c.at(from, j), false)
-                           : c.sum(b).single(c.up(j, to, from), nullptr, false));
-  if (place < 0 || (place == n - alone - 1 && place % 2 == 0))
-    return divided(c.sum(b).single(c.down(j, from, to), c.first + from - 1));
-  if (place % 2 == 0 && c.upper)
-    return divided(
-        c.sum(b).first(c.down(j, from + 1, to), c.at(from + 1, j + 1), 0, least).one(c.down(j, from, from)));
-  if (place % 2 == 0) return divided(c.sum(b).one(c.down(j, to, to)).first(c.up(j, to - 1, from)));
-  if (c.upper)
-    return divided(c.sum(b).second(c.down(j, from, to - 1), c.at(from, j), 0, least).one(c.down(j, to, to)));
-  return divided(c.sum(b).second(c.up(j, to, from + 1)).one(c.down(j, from, from)));
-}
-// Of a symmetric matrix only column j holds anything: its sum is y(j).
-double symv(const Case& c, idx j, double) {
-  const idx n = c.n, g = j - (j - 1) % 4;
-  const idx from = c.upper ? 1 : j + 1, to = c.upper ? j - 1 : n;
-  if (g + 3 > n) {
-    if (!c.contiguous) return c.sum(0).alternating(c.down(j, from, to));
-    if (c.style.lanes == 8) return c.sum(0).eight(c.down(j, from, to));
-    return c.sum(0).first(c.down(j, from, to), c.first + from - 1);
-  }
-  Sum own = c.sum(0).one(c.upper ? c.down(j, g, j - 1) : c.down(j, j + 1, g + 3));
-  const Terms others = c.upper ? c.down(j, 1, g - 1) : c.down(j, g + 4, n);
-  if (!c.contiguous) return own.one(others);
-  if (c.style.lanes == 8) return own.eight(others);
-  return own.group(others, c.first + (c.upper ? 0 : g + 3), c.style.trees ? 315 : 0);
-}
-
-double spmv(const Case& c, idx j, double) {
-  const idx n = c.n;
-  const Terms own = c.upper ? c.down(j, 1, j - 1) : c.down(j, j + 1, n);
-  if (!c.contiguous) return c.sum(0).alternating(own);
-  if (j == n && n % 2 == 1) return c.sum(0).first(own, c.first);
-  if (c.upper)
-    return c.sum(0)
-        .one(c.down(j, j - (j % 2 == 0), j - 1))
-        .group(c.down(j, 1, j - 1 - (j % 2 == 0)), c.first);
-  const idx from = j + 1 + j % 2;
-  return c.sum(0).one(c.down(j, j + 1, from - 1)).group(c.down(j, from, n), c.first + from - 1);
-}
-double sbmv(const Case& c, idx j, double) {
-  const idx n = c.n, k = c.k, clipped = c.upper ? std::min(n, k) : 0,
-            place = j <= clipped ? j - 1 : j - clipped - 1;
-  const idx from = c.upper ? std::max<idx>(1, j - k) : j + 1, to = c.upper ? j - 1 : std::min(n, j + k);
-  const idx last = j <= clipped ? clipped : c.upper ? n : n - k;
-  const std::size_t least = c.style.trees ? 177 : 0;
-  if (!c.contiguous) return c.sum(0).alternating(c.down(j, from, to));
-  if (j > last || (j == last && place % 2 == 0))
-    return c.sum(0).first(c.down(j, from, to), c.first + from - 1);
-  // The left column of a pair begins with the row that only one of the two has, the right one with the
-  // element between them.
-  const bool right = place % 2 == 1;
-  if (j <= clipped) {
-    const double sum = c.sum(0).group(c.down(j, 1, to - right), c.first, least);
-    return right ? *c.at(to, j) * c.x[to - 1] + sum : sum;
-  }
-  const idx apart = right ? to : from, rest = right ? from : from + 1;
-  return c.sum(0).one(c.down(j, apart, apart)).group(c.down(j, rest, to - right), c.first + rest - 1, least);
-}
-// All columns of a general band hold something.
-double gbmv(const Case& c, idx j, double) {
-  const idx n = c.n, k = c.k, from = std::max<idx>(1, j - k), to = std::min(n, j + k);
-  const idx ends[]{0, std::min(n, k), std::max(std::min(n, k), n - k), n};
-  const int range = j <= ends[1] ? 1 : j <= ends[2] ? 2 : 3;
-  const idx place = j - ends[range - 1] - 1;
-  if (!c.contiguous && range == 2) {
-    const Terms all = c.down(j, from, to);
-    Terms pairs;
-    for (std::size_t i = 0; i + 2 <= all.size(); i += 2)
-      pairs.push_back({all[i].a * all[i].x + all[i + 1].a * all[i + 1].x, 1});
-    return c.sum(0).first(pairs).one(c.down(j, all.size() % 2 ? to : to + 1, to));
-  }
-  if (!c.contiguous) return c.sum(0).single(c.down(j, from, to), c.at(from, j), false);
-  if (place % 2 == 0 && j == ends[range]) return c.sum(0).single(c.down(j, from, to), c.first + from - 1);
-  if (place % 2 == 0) {
-    const idx shared = range == 1 ? from : from + 1;
-    return c.sum(0).one(c.down(j, from, shared - 1)).first(c.down(j, shared, to), c.at(shared, j + 1));
-  }
-  const idx shared = std::min(n, j - 1 + k);
-  return c.sum(0).second(c.down(j, from, shared), c.at(from, j)).one(c.down(j, shared + 1, to));
-}
-
+enum Storage { Full, Packed, Band, General };
+enum Kind { Triangular, Product, Update };
 struct Routine {
-  const char* name;
-  const char* sets;  // those that promise an order
-  enum { Full, Packed, Band, General } storage;
-  enum { Product, Solve, Symmetric, Rectangle } kind;
-  std::vector<std::pair<idx, idx>> sizes;
-  double (*expected)(const Case&, idx j, double b);
-  void (*call)(const blas::Level2&, Uplo, idx n, idx k, const double* a, idx ld, DVec x, DVec y);
+  std::string name;
+  Storage storage;
+  Kind kind;
+  std::vector<Size> sizes;  // on both sides of the lengths from which an order changes
+  void (*call)(const blas::Level2&, const Call&);
+  void (*expect)(const blas::Level2&, const Call&, Oracle);
 };
-#define CALL(name, ...)                                                                        \
-  [](const blas::Level2& set, Uplo u, idx n, idx k, const double* a, idx ld, DVec x, DVec y) { \
-    (void)k, (void)ld, (void)y, set.name(u, __VA_ARGS__);                                      \
+
+// A full triangle is cut into diagonal blocks. The rectangles beside them are the general product's business.
+template <bool solves>
+void in_blocks(const blas::Level2& set, const Call& c, Oracle o) {
+  const idx n = o.n, size = solves ? 32 : 64;
+  const DVec x = o.x;
+  for (idx done = 0; done < n; done += size) {
+    const idx rows = std::min(size, n - done),
+              p = (o.upper != o.transposed) != solves ? done + 1 : n - done - rows + 1;
+    const idx from = o.upper ? 1 : p + rows, others = o.upper ? p - 1 : n - p - rows + 1;
+    const DVec own = x.from(p), beside = x.from(from);
+    const auto handed = [&](DVec v, idx count) { return v.from(v.inc < 0 ? count : 1); };
+    const auto rectangle = [&] {
+      const DVec a = handed(own, rows), b = handed(beside, others);
+      (solves ? blas::dgemv : set.xdgemv)(c.trans, others, rows, solves ? -1 : 1, c.a.from(from, p),
+                                          o.transposed ? b : a, 1, o.transposed ? a : b);
+    };
+    o.n = o.k = rows, o.matrix = c.a.from(p, p), o.x = own;
+    if (o.transposed == solves) rectangle();
+    solves ? o.triangular_solve(false) : o.triangular_product();
+    if (o.transposed != solves) rectangle();
   }
+}
+
+#define CALL(name, ...) [](const blas::Level2& set, const Call& c) { set.name(__VA_ARGS__); }
+#define EXPECT(call) [](const blas::Level2&, [[maybe_unused]] const Call& c, Oracle o) { o.call; }
+#define LETTERS c.uplo, c.trans, c.diag, c.size.n
+const std::vector<Size> triangles{{1}, {2}, {3}, {6}, {13}, {47}, {68}};
+const std::vector<Size> bands{{1, 0},   {5, 0},   {6, 1},   {12, 3},  {13, 4},   {41, 9},
+                              {51, 16}, {50, 17}, {61, 29}, {62, 30}, {111, 71}, {40, 60}};
 const Routine routines[]{
-    {"dtrmv",
-     "def cnr_def brak avx",
-     Routine::Full,
-     Routine::Product,
-     {{63, 63}},
-     trmv,
-     CALL(xdtrmv, Trans, NonUnit, n, {a, ld}, x)},
-    {"dtpmv",
-     "def cnr_def brak avx",
-     Routine::Packed,
-     Routine::Product,
-     {{63, 63}},
-     tpmv,
-     CALL(dtpmv, Trans, NonUnit, n, a, x)},
-    {"dtbmv",
-     "def cnr_def brak avx avx2",
-     Routine::Band,
-     Routine::Product,
-     {{150, 71}, {151, 16}, {40, 60}},
-     tbmv,
-     CALL(dtbmv, Trans, NonUnit, n, k, {a, ld}, x)},
-    {"dtrsv",
-     "def cnr_def tolv brak avx avx2",
-     Routine::Full,
-     Routine::Solve,
-     {{31, 31}, {32, 32}},
-     trsv,
-     CALL(xdtrsv, Trans, NonUnit, n, {a, ld}, x)},
-    {"dtpsv",
-     "def cnr_def tolv brak avx",
-     Routine::Packed,
-     Routine::Solve,
-     {{63, 63}},
-     tpsv,
-     CALL(dtpsv, Trans, NonUnit, n, a, x)},
-    {"dtbsv",
-     "def cnr_def tolv brak avx avx2",
-     Routine::Band,
-     Routine::Solve,
-     {{150, 71}, {151, 16}, {40, 60}},
-     tbsv,
-     CALL(dtbsv, Trans, NonUnit, n, k, {a, ld}, x)},
-    {"dsymv",
-     "def cnr_def tolv brak avx avx2 avx512_orq",
-     Routine::Full,
-     Routine::Symmetric,
-     {{47, 47}, {331, 331}},
-     symv,
-     CALL(xdsymv, n, 1, {a, ld}, x, 0, y)},
-    {"dspmv",
-     "def cnr_def tolv brak avx",
-     Routine::Packed,
-     Routine::Symmetric,
-     {{47, 47}, {30, 30}},
-     spmv,
-     CALL(dspmv, n, 1, a, x, 0, y)},
-    {"dsbmv",
-     "def cnr_def tolv brak brak3 avx avx2",
-     Routine::Band,
-     Routine::Symmetric,
-     {{250, 185}, {81, 20}, {82, 21}},
-     sbmv,
-     CALL(dsbmv, n, k, 1, {a, ld}, x, 0, y)},
-    {"dgbmv",
-     "def cnr_def tolv brak avx",
-     Routine::General,
-     Routine::Rectangle,
-     {{150, 71}, {151, 20}, {40, 60}},
-     gbmv,
-     [](const blas::Level2& set, Uplo, idx n, idx k, const double* a, idx ld, DVec x, DVec y) {
-       set.dgbmv(Trans, n, n, k, k, 1, {a, ld}, x, 0, y);
-     }},
+    // clang-format off
+    {"dsymv", Full, Product, {{1}, {3}, {4}, {6}, {47}, {323}}, CALL(xdsymv, c.uplo, c.size.n, c.alpha, c.a, c.x, c.beta, c.y), EXPECT(symv())},
+    {"dspmv", Packed, Product, triangles, CALL(dspmv, c.uplo, c.size.n, c.alpha, c.a.p, c.x, c.beta, c.y), EXPECT(spmv())},
+    {"dsbmv", Band, Product, {{5, 0}, {6, 1}, {13, 4}, {40, 60}, {41, 21}, {82, 21}, {184, 177}, {185, 178}}, CALL(dsbmv, c.uplo, c.size.n, c.size.k, c.alpha, c.a, c.x, c.beta, c.y), EXPECT(sbmv())},
+    {"dgbmv", General, Product, {{5, 0, 5, 0}, {9, 1, 4, 2}, {10, 0, 13, 3}, {70, 21, 50, 14}, {71, 19, 90, 18}, {30, 40, 35, 33}}, CALL(dgbmv, c.trans, c.size.m, c.size.n, c.size.k, c.size.ku, c.alpha, c.a, c.x, c.beta, c.y), EXPECT(gbmv(c.size.m, c.size.ku))},
+    {"dsyr", Full, Update, triangles, CALL(xdsyr, c.uplo, c.size.n, c.alpha, c.x, c.a), EXPECT(rank1())},
+    {"dspr", Packed, Update, triangles, CALL(dspr, c.uplo, c.size.n, c.alpha, c.x, c.a.p), EXPECT(rank1())},
+    {"dsyr2", Full, Update, {{1}, {2}, {3}, {13}, {46}, {187}}, CALL(xdsyr2, c.uplo, c.size.n, c.alpha, c.x, c.y, c.a), EXPECT(rank2())},
+    {"dspr2", Packed, Update, triangles, CALL(dspr2, c.uplo, c.size.n, c.alpha, c.x, c.y, c.a.p), EXPECT(rank2())},
+    {"dtrmv", Full, Triangular, {{1}, {3}, {6}, {13}, {63}, {64}, {134}}, CALL(xdtrmv, LETTERS, c.a, c.x), in_blocks<false>},
+    {"dtpmv", Packed, Triangular, triangles, CALL(dtpmv, LETTERS, c.a.p, c.x), EXPECT(triangular_product())},
+    {"dtbmv", Band, Triangular, bands, CALL(dtbmv, LETTERS, c.size.k, c.a, c.x), EXPECT(tbmv())},
+    {"dtrsv", Full, Triangular, {{1}, {2}, {9}, {19}, {31}, {32}, {83}}, CALL(xdtrsv, LETTERS, c.a, c.x), in_blocks<true>},
+    {"dtpsv", Packed, Triangular, triangles, CALL(dtpsv, LETTERS, c.a.p, c.x), EXPECT(tpsv())},
+    {"dtbsv", Band, Triangular, bands, CALL(dtbsv, LETTERS, c.size.k, c.a, c.x), EXPECT(triangular_solve(true))},
+    // clang-format on
 };
+const Routine& routine_named(const std::string& name) {
+  return *std::ranges::find(routines, name, &Routine::name);
+}
 
-class Level2Orders : public testing::TestWithParam<KernelSet> {};
-INSTANTIATE_TEST_SUITE_P(, Level2Orders, testing::ValuesIn(kernel_sets()),
-                         [](const auto& info) { return std::string(info.param.name); });
+// Where a set promises no order it still promises the same bits at any address.
+bool is_free(const std::string& set, const Routine& r, Op trans) {
+  if (set != "avx2" && set != "avx512_orq") return false;
+  if (r.name == "dtpmv" || r.name == "dtpsv" || (r.name == "dgbmv" && trans == Trans)) return true;
+  return set == "avx2" ? r.name == "dspmv" : r.kind == Triangular && trans == Trans;
+}
 
-// n numbers that begin `shift` doubles behind a multiple of 64 bytes.
-struct Placed {
-  Placed(idx n, int shift) : all(n + 8) {
-    const idx past = reinterpret_cast<std::uintptr_t>(all.data()) % 64 / 8;
-    p = all.data() + (8 + shift - past) % 8;
-    for (idx i = 0; i < n; ++i) p[i] = fraction();
+// Numbers that begin `shift` bytes behind a multiple of 64.
+class Placed {
+ public:
+  Placed(const std::vector<double>& values, int shift) : bytes_(8 * values.size()), all_(bytes_ + 192) {
+    p = reinterpret_cast<double*>(&all_[128 - reinterpret_cast<std::uintptr_t>(all_.data()) % 64 + shift]);
+    std::memcpy(p, values.data(), bytes_);
   }
-  std::vector<double> all;
+  void append_to(std::vector<double>& v) const {
+    v.resize(v.size() + bytes_ / 8);
+    std::memcpy(v.data() + v.size() - bytes_ / 8, p, bytes_);
+  }
   double* p;
+
+ private:
+  std::size_t bytes_;
+  std::vector<char> all_;
+};
+bool same_bits(const std::vector<double>& a, const std::vector<double>& b) {
+  return std::ranges::equal(a, b, [](double u, double v) {
+    return std::isnan(u) ? std::isnan(v) : u == v && std::signbit(u) == std::signbit(v);
+  });
+}
+
+struct Shifts {
+  int a, x, y;
+};
+// Each operand meets each phase of 32 bytes, x those of 64. Off the 8-byte grid no boundary is ever reached;
+// the sanitizer does not stand for that.
+const Shifts placements[]{
+    {0, 0, 0},   {8, 16, 24}, {16, 40, 8}, {56, 56, 48}, {0, 8, 8}, {8, 32, 0}, {40, 24, 16}, {24, 48, 56},
+#if !__has_feature(undefined_behavior_sanitizer)
+    {4, 12, 20},
+#endif
 };
 
-// Answers how many routines of the set give other bits when their operands move by some doubles.
-int followers(const KernelSet& set) {
-  int count = 0;
-  for (const Routine& r : routines)
-    for (const auto& [n, k] : r.sizes)
-      for (const Uplo uplo : {Upper, Lower})
-        for (const idx inc : {1, 2}) {
-          std::vector<double> first;
-          bool same = true;
-          const Placed a0(n * (2 * k + 1), 0), x0(inc * n, 0);
-          for (const int shift : {0, 1, 2, 3, 6}) {
-            Placed a(n * (2 * k + 1), 7 - shift), x(inc * n, shift), y(inc * n, shift);
-            std::copy_n(a0.p, n * (2 * k + 1), a.p), std::copy_n(x0.p, inc * n, x.p);
-            const idx ld = r.storage == Routine::Band ? k + 1 : r.storage == Routine::General ? 2 * k + 1 : n;
-            r.call(set.level2, uplo, n, k, a.p, ld, {x.p, inc}, {y.p, inc});
-            std::vector<double> results;
-            for (idx i = 0; i < n; ++i) results.push_back((r.kind >= Routine::Symmetric ? y : x).p[i * inc]);
-            if (shift == 0) first = results;
-            same &= std::memcmp(first.data(), results.data(), 8 * n) == 0;
+// Numbers with all bits at work, a few elements of x and y at rest; zeros of both signs, whose sign tells a
+// sum that began with its first term from one that began with 0; and an infinite alpha, which tells whether
+// an empty sum was added.
+enum Data { Fractions, Zeros, InfiniteAlpha };
+
+// The first case in which `kernel` does not give the bits of the oracle, or nothing.
+std::string first_difference(const KernelSet& set, const Routine& r, const Kernel& kernel, bool twin) {
+  const Style& style = styles.at(set.name);
+  const std::string follower = r.name == "dsyr2" && style.trees ? "dsymv" : r.name;
+  const int bytes = twin || !style.aligned.count(follower) ? 0 : style.aligned.at(follower);
+  for (const Size& size : r.sizes)
+    for (int letters = 0; letters < 8; ++letters)
+      for (const auto& [incx, incy] : {std::pair<idx, idx>{1, 1}, {-2, 1}})
+        for (const Data data : {Fractions, Zeros, InfiniteAlpha}) {
+          const Uplo uplo = letters & 1 ? Lower : Upper;
+          const Op trans = letters & 2 ? Trans : NoTrans;
+          const Diag diag = letters & 4 ? Unit : NonUnit;
+          if (letters & ~(r.kind == Triangular ? 7 : r.storage == General ? 2 : 1)) continue;
+          if (data == InfiniteAlpha ? size.n > 1 || r.kind != Product : data == Zeros && size.n > 50)
+            continue;
+
+          const auto [n, k, m, ku] = size;
+          const idx above = r.storage == General ? ku : r.storage == Band && uplo == Upper ? k : 0;
+          const idx ld = r.storage == General ? k + ku + 1 : r.storage == Band ? k + 1 : n;
+          const idx xs = r.storage == General && trans == Trans ? m : n;
+          const idx ys = r.storage == General && trans == NoTrans ? m : n;
+          const auto numbers = [&](idx count) {
+            std::vector<double> v(count);
+            for (double& e : v) e = data == Zeros ? 0 * fraction() : fraction();
+            return v;
+          };
+          std::vector<double> a = numbers(n * ld), x = numbers(xs * std::abs(incx)), y = numbers(ys);
+          if (r.kind == Update && n > 3) x[incx > 0 ? 3 : 2 * (n - 4)] = y[3] = 0;
+          if (r.kind == Update && data == Zeros) y.assign(n, 1);
+
+          const auto result = [&](Shifts shifts, bool of_oracle) {
+            const Placed pa(a, shifts.a), px(x, shifts.x), py(y, shifts.y);
+            const Call c{uplo, trans,      diag,         size,        data == InfiniteAlpha ? INFINITY : 0.7,
+                         -1.3, {pa.p, ld}, {px.p, incx}, {py.p, incy}};
+            const DMat matrix = r.storage >= Band ? DMat{pa.p + above, ld - 1} : c.a;
+            const Oracle o{set.name,
+                           style,
+                           twin,
+                           bytes,
+                           uplo == Upper,
+                           trans == Trans,
+                           diag == Unit,
+                           incx == 1,
+                           n,
+                           r.storage >= Band ? k : n,
+                           c.alpha,
+                           matrix,
+                           r.storage == Packed,
+                           c.x.first(xs),
+                           c.y};
+            if (r.kind == Triangular)
+              for (idx j = 1; j <= n; ++j) o.A(j, j) = j % 3 ? 2 + 1. / j : -2.1;
+            if (of_oracle && r.kind == Product)
+              for (idx i = 1; i <= ys; ++i) c.y(i) *= c.beta;
+            of_oracle ? r.expect(set.level2, c, o) : kernel(c);
+            std::vector<double> all;
+            (r.kind == Update ? pa : r.kind == Product ? py : px).append_to(all);
+            return all;
+          };
+          const bool free = is_free(set.name, r, trans),
+                     rectangles = r.expect == in_blocks<false> || r.expect == in_blocks<true>;
+          std::vector<double> expected;
+          for (const Shifts& shifts : placements) {
+            // Beside its blocks a triangle has the general product's bits, whose addresses may count.
+            if (free && rectangles && n > (r.name == "dtrmv" ? 64 : 32)) break;
+            if (expected.empty() || bytes != 0 || rectangles)
+              expected = result(free ? placements[0] : shifts, !free);
+            if (same_bits(result(shifts, false), expected)) continue;
+            std::ostringstream text;
+            text << r.name << " " << char(uplo) << char(trans) << char(diag) << " n " << n << " k " << k
+                 << " incx " << incx << " data " << data << " shifts " << shifts.a << " " << shifts.x << " "
+                 << shifts.y;
+            return text.str();
           }
-          count += !same;
         }
-  return count;
+  return "";
 }
-// The mode is settled at its first use, so this comes before the other tests.
-TEST_P(Level2Orders, ForgetAddressesInAReproducibilityMode) {
-  const auto ask = [&] { return std::vector<int>{followers(GetParam()) > 0}; };
-  const bool follows = !styles.at(GetParam().name).aligned.empty();
-  EXPECT_EQ(in_child({}, ask), std::vector<int>{follows});
-  EXPECT_EQ(in_child({"JORV_CBWR=AUTO"}, ask), std::vector<int>{false});
+std::string first_difference(const KernelSet& set, const Routine& r, bool twin) {
+  return first_difference(set, r, [&](const Call& c) { r.call(set.level2, c); }, twin);
 }
 
-void compare(const KernelSet& set, const Style& style, const Routine& r, idx n, idx k, Uplo uplo, idx inc,
-             int shift) {
-  const bool upper = uplo == Upper;
-  const idx ld = r.storage == Routine::Packed    ? 0
-                 : r.storage == Routine::Band    ? k + 1
-                 : r.storage == Routine::General ? 2 * k + 1
-                                                 : n;
-  const idx size = ld ? n * ld : n * (n + 1) / 2;
-  const bool band = r.storage >= Routine::Band, to_y = r.kind >= Routine::Symmetric;
-  Placed a(size, 7 - shift), x(inc * n, shift), y(inc * n, shift);
-  Case c{style,
-         style.aligned.count(r.name) ? style.aligned.at(r.name) : 0,
-         upper,
-         inc == 1,
-         r.kind == Routine::Solve,
-         n,
-         k,
-         band && (upper || r.storage == Routine::General) ? a.p + k : a.p,
-         band ? ld - 1 : ld,
-         {},
-         r.kind == Routine::Symmetric ? y.p : x.p};
-  const auto element = [&](idx i, idx j) -> double& { return const_cast<double&>(*c.at(i, j)); };
-  for (idx j = 1; j <= n; ++j) element(j, j) = 4 + fraction();
-  const auto vector = [&](const Placed& v) {
-    std::vector<double> dense;
-    for (idx i = 0; i < n; ++i) dense.push_back(v.p[i * inc]);
-    return dense;
-  };
-  const std::vector<double> before = vector(x), whole(a.p, a.p + size);
-  const auto run = [&] {
-    r.call(set.level2, uplo, n, k, a.p, ld, {x.p, inc}, {y.p, inc});
-    return vector(to_y ? y : x);
-  };
-  const auto check = [&](const std::vector<double>& results, idx j) {
-    ASSERT_EQ(results[j - 1], r.expected(c, j, before[j - 1]))
-        << r.name << " n " << n << " k " << k << " " << char(uplo) << " result " << j << " inc " << inc
-        << " shift " << shift;
-  };
-  if (r.kind == Routine::Symmetric) {
-    c.x = before;
-    for (idx j = 1; j <= n; j += j > 8 && j < n - 8 ? n / 9 : 1) {
-      std::fill(a.p, a.p + size, 0);
-      for (idx i = upper ? std::max<idx>(1, j - k) : j + 1; i <= (upper ? j - 1 : std::min(n, j + k)); ++i)
-        element(i, j) = whole[c.at(i, j) - a.p];
-      check(run(), j);
-    }
-  } else {
-    const std::vector<double> results = run();
-    c.x = c.solves ? results : before;
-    for (idx j = 1; j <= n; ++j) check(results, j);
+// The mode is settled at its first use, so this comes before the other tests. In a mode cnr_def takes the
+// place of the three sets before it.
+TEST(Level2Orders, ForgetAddressesInAReproducibilityMode) {
+  for (const KernelSet& set : kernel_sets()) {
+    if (styles.at(set.name).aligned == by_16) continue;
+    const auto ask = [&] {
+      std::vector<int> wrong;
+      for (const Routine& r : routines)
+        if (const std::string found = first_difference(set, r, true); !found.empty())
+          std::fprintf(stderr, "%s\n", found.c_str()), wrong.push_back(1);
+      return std::vector<int>{int(wrong.size())};
+    };
+    EXPECT_EQ(in_child({"JORV_CBWR=AUTO"}, ask), std::vector<int>{0}) << set.name;
   }
 }
 
-TEST_P(Level2Orders, AreAsPromised) {
-  const std::string name = GetParam().name;
-  for (const Routine& r : routines) {
-    if ((' ' + std::string(r.sets) + ' ').find(' ' + name + ' ') == std::string::npos) continue;
-    for (const auto& [n, k] : r.sizes)
-      for (const Uplo uplo : {Upper, Lower})
-        for (const idx inc : {1, 2})
-          for (const int shift : {0, 1, 2, 7})
-            compare(GetParam(), styles.at(name), r, n, k, uplo, inc, shift);
+TEST(Level2Orders, AreAsPromised) {
+  for (const KernelSet& set : kernel_sets())
+    for (const Routine& r : routines) EXPECT_EQ(first_difference(set, r, false), "") << set.name;
+}
+
+}  // namespace
+
+// --- the inner names of the sets ---
+
+#define EVERY_SET(N, set)                                                                   \
+  N(set, dtrmv_in)                                                                          \
+  N(set, dtrsv_unn)                                                                         \
+  N(set, dtrsv_unu) N(set, dtrsv_utn) N(set, dtrsv_utu) N(set, dtrsv_lnn) N(set, dtrsv_lnu) \
+      N(set, dtrsv_ltn) N(set, dtrsv_ltu)
+#define TWINS(N, set) N(set, dsbmv_cnr) N(set, xdsyr2_cnr) N(set, xdsyr2_in_thread_cnr)
+#define WIDE_TWINS(N, set) \
+  TWINS(N, set)            \
+  N(set, xdsymv_cnr)       \
+  N(set, xdsyr_cnr) N(set, xdsyr_in_thread_cnr) N(set, dtrmv_in_cnr) N(set, dtbmv_cnr) N(set, dtbsv_cnr)
+#define NAMES(N)                                                                                       \
+  EVERY_SET(N, def)                                                                                    \
+  EVERY_SET(N, cnr_def)                                                                                \
+  EVERY_SET(N, tolv) EVERY_SET(N, brak) EVERY_SET(N, brak3) EVERY_SET(N, avx) EVERY_SET(N, avx2)       \
+      EVERY_SET(N, avx512_orq) TWINS(N, brak3) WIDE_TWINS(N, avx) WIDE_TWINS(N, avx2) N(avx, dspr_cnr) \
+          N(avx, dspr2_cnr)
+#define DECLARE(set, name) extern "C" void jorv_blas_##set##_##name();
+NAMES(DECLARE)
+
+namespace {
+
+template <class... P>
+void by_address(void (*function)(), P... arguments) {
+  reinterpret_cast<void (*)(P...)>(function)(arguments...);
+}
+
+TEST(Level2Orders, HoldUnderTheInnerNames) {
+  const struct {
+    std::string set, name;
+    void (*function)();
+  } names[]{
+#define ROW(set, name) {#set, #name, jorv_blas_##set##_##name},
+      NAMES(ROW)};
+  for (const KernelSet& set : kernel_sets()) {
+    std::map<std::string, void (*)()> named;
+    for (const auto& row : names)
+      if (row.set == set.name) named[row.name] = row.function;
+    for (const auto& [name, f] : named) {
+      if (name.starts_with("dtrsv") && name != "dtrsv_unn") continue;  // the letters choose among the eight
+      const idx start = name[0] == 'x', extra = 0;
+      Routine r = routine_named(name.substr(start, name.find('_') - start));
+      const auto call = [&](const Call& c) {
+        const auto& [uplo, trans, diag, size, alpha, beta, a, x, y] = c;
+        const idx *n = &size.n, *k = &size.k;
+        if (r.name == "dtrsv") {
+          const std::string letters{char(tolower(uplo)), char(tolower(trans)), char(tolower(diag))};
+          const bool lowest_address = set.name == std::string("avx2") || letters.starts_with("ut");
+          by_address(named.at("dtrsv_" + letters), n, a.p, &a.ld, lowest_address ? x.p : x.first(*n).p,
+                     &x.inc);
+        }
+        if (r.name == "dtrmv") by_address(f, &uplo, &trans, &diag, n, a.p, &a.ld, x.p, &x.inc);
+        if (r.name == "dtbmv" || r.name == "dtbsv")
+          by_address(f, &uplo, &trans, &diag, n, k, a.p, &a.ld, x.p, &x.inc);
+        if (r.name == "dsymv") by_address(f, &uplo, n, &alpha, a.p, &a.ld, x.p, &x.inc, &beta, y.p, &y.inc);
+        if (r.name == "dsbmv")
+          by_address(f, &uplo, n, k, &alpha, a.p, &a.ld, x.p, &x.inc, &beta, y.p, &y.inc);
+        // Whole and packed updates take fewer arguments than the pieces, and leave the last ones alone.
+        if (r.name == "dsyr" || r.name == "dspr")
+          by_address(f, &uplo, n, &alpha, x.p, &x.inc, a.p, &a.ld, &extra);
+        if (r.name == "dsyr2" || r.name == "dspr2")
+          by_address(f, &uplo, n, &alpha, x.p, &x.inc, y.p, &y.inc, a.p, &a.ld, &extra);
+      };
+      // The kernels of diagonal blocks take any order in one piece; only there some sums get long enough to
+      // change their order.
+      if (r.name == "dtrsv") r.sizes = {{77}}, r.expect = EXPECT(triangular_solve(false));
+      if (r.name == "dtrmv") r.sizes = {{77}}, r.expect = EXPECT(triangular_product());
+      if (name == "dtrmv_in" && styles.at(set.name).trees) r.sizes = {{597}};
+      EXPECT_EQ(first_difference(set, r, call, name.ends_with("_cnr")), "") << set.name << " " << name;
+    }
   }
 }
 

@@ -1,14 +1,14 @@
 // How level 2 of avx adds where it differs from most sets.
 #pragma once
 
-#include "blas/kernel/common/level2/orders.hpp"
+#include "blas/kernel/common/level2/facts.hpp"
 
 namespace {
 
 struct Level2Facts : CommonOrders {
-  static constexpr Alignment symv{32}, sbmv{32}, trmv{32}, tbsv{32}, tbmv{32};
-  INLINE static double last_rank2(double a, double alpha, double x, double y) {
-    return a + (reproducible() ? 2 * x * y * alpha : 2 * alpha * x * y);
+  static constexpr InLanes symv{32}, sbmv{32}, trmv{32}, tbsv{32}, tbmv{32};
+  INLINE static double last_rank2(double a, double alpha, double x, double y, bool twin) {
+    return a + (twin ? 2 * x * y * alpha : 2 * alpha * x * y);
   }
 };
 

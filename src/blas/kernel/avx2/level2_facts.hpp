@@ -1,7 +1,7 @@
 // How level 2 of avx2 adds where it differs from most sets.
 #pragma once
 
-#include "blas/kernel/common/level2/orders.hpp"
+#include "blas/kernel/common/level2/facts.hpp"
 
 namespace {
 
@@ -21,54 +21,56 @@ struct JoinedInOne : JoinedHalves {
   }
 };
 
-template <int Sign, class A, class X>
-struct RoundedProducts {
-  A a;
-  X x;
-  template <int W>
-  INLINE V<W> add(V<W> sum, idx i) const {
-    return sum + Sign * load<W>(a, i) * load<W>(x, i);
+// Outside these two trees every term of a sum is a rounded product.
+struct InTrees : Alignment {
+  using Alignment::Alignment;
+
+  using Group = Order<4, 1, 4, false>;
+  using First = JoinedHalves;
+  using Second = JoinedInOne;
+  using Sequential = Order<1, 1, 1, false>;
+  using Alternating = Order<2, 1, 2, false>;
+
+  // Blocks of 32 terms, then of four. A sum that follows an alignment goes term by term unless it has a block
+  // of 32; a contiguous one that follows none keeps its blocks apart from the start and the last terms.
+  template <int Sign = 1, class A, class X>
+  INLINE double single(idx n, A a, X x, double start, const double* aligned = nullptr) const {
+    const bool follows = bytes != 0 && aligned != nullptr;
+    const idx head = lead(aligned);
+    if (follows && n < head + 32) return column_sum<Sequential, Sign>(n, a, x, start);
+    if constexpr (!requires { x.inc; })
+      if (!follows) return apart<Sign>(n, a, x, start);
+    const idx most = head + round_down(n - head, 32);
+    start = column_sum<Order<4, 8, 32, false>, Sign>(most, a, x, start, head);
+    return column_sum<Group, Sign>(n - most, a.from(most + 1), x.from(most + 1), start);
+  }
+  template <int Sign, class A, class X>
+  INLINE static double apart(idx n, A a, X x, double start) {
+    const auto four = [&](idx i) { return Sign * load<4>(a, i) * load<4>(x, i); };
+    V<4> p[8]{};
+    idx i = 1;
+    for (; i + 31 <= n; i += 32) UNROLLED for (int r = 0; r < 8; ++r) p[r] += four(i + 4 * r);
+    V<4> sum = ((p[0] + p[1]) + (p[2] + p[3])) + ((p[4] + p[5]) + (p[6] + p[7]));
+    SINGLY for (; i + 3 <= n; i += 4) sum += four(i);
+    return column_sum<Sequential, Sign>(n - i + 1, a.from(i), x.from(i), start) + fold<4>(sum);
   }
 };
 
+// Packed matrices and the general band add as in most sets, but fused and whatever the addresses.
 struct Level2Facts : CommonOrders {
-  static constexpr Alignment symv{32, 315}, sbmv{32, 177}, syr2{32, 182};
-  static constexpr Alignment trmv{32, 589}, tbsv{32, 29}, tbmv{32, 17};
+  static constexpr InTrees symv{32, 315}, sbmv{32, 177}, trmv{32, 589}, tbmv{32, 17}, trsv, tbsv{32, 29};
 
-  using Group = Order<4, 1, 4, false>;
-  using Half = JoinedHalves;
-  using First = JoinedHalves;
-  using Second = JoinedInOne;
-  using Alternating = Order<2, 1, 2, false>;
-  using Sequential = Order<1, 1, 1, false>;
+  using FourColumns = Split<Chain, Paired, 16>;
+  using PackedPair = Chain;
+  static constexpr bool strided_tpmv_differs = false, strided_tpsv_differs = false, fuses_band_links = false;
+  static constexpr bool blocks_take_lowest_address = true;
 
-  // Blocks of 32, then of four. A contiguous sum keeps them apart from its start and the last terms, unless
-  // it follows an alignment: then one too short for that goes term by term.
-  template <int Sign = 1, class A, class X>
-  INLINE static double single(idx n, A a, X x, double start, Alignment at = {},
-                              const double* aligned = nullptr) {
-    constexpr Into<0, 1, 2, 3, 4, 5, 6, 7> eight;
-    const RoundedProducts<Sign, A, X> t{a, x};
-    Sums<4, 8> sums{n};
-    const idx lead = lead_to(aligned, at.bytes);
-    if (at.bytes != 0 && n < lead + 32) return sums.rest(t, start);
-    if constexpr (!requires { x.inc; })
-      if (at.bytes == 0) {
-        Sums<4> apart = sums.take(t, eight).joined().take(t, Into<0>{});
-        return apart.rest(t, start) + fold<4>(apart.sum[0]);
-      }
-    sums.lane(0) = start;
-    Sums<4> rest = sums.ones(t, lead).take(t, eight).joined();
-    rest.sum[0] = V<4>{fold<4>(rest.sum[0])};
-    return rest.take(t, Into<0>{}).total(t);
-  }
-
-  using FourRows = Split<Chain, Paired, 16>;
   using SharedRank2 = Split<Backwards, Chain, 4>;
   using StridedRank2 = Split<Backwards, Chain, 16>;
-  static constexpr bool fuses_band_links = false;
-  INLINE static double last_rank2(double a, double alpha, double x, double y) {
-    return reproducible() ? madd(2 * x, alpha * y, a) : madd(2 * alpha, x * y, a);
+  using StridedPackedRank2 = Chain;
+  static constexpr Alignment syr2{32, 182};
+  INLINE static double last_rank2(double a, double alpha, double x, double y, bool twin) {
+    return twin ? madd(2 * x, alpha * y, a) : madd(2 * alpha, x * y, a);
   }
 };
 

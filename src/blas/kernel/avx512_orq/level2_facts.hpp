@@ -3,42 +3,71 @@
 
 #include <immintrin.h>
 
-#include "blas/kernel/common/level2/orders.hpp"
+#include "blas/kernel/common/level2/facts.hpp"
 
 namespace {
 
-// Eight sums a column take all rows in turn, and its start comes last.
+// Eight sums a column take all rows in turn, and its start comes last. Which sum takes the first row does not
+// show in their total, so the vectors may begin where the lines of the operands do.
 struct EightSums : Order<8, 1, 8> {
   template <class Update, int Sign, int K, class Y, class X>
-  INLINE static void pass(idx rows, const Run<const double> (&a)[K], const double (&t)[K], Run<Y> y, Run<X> x,
+  INLINE static void pass(idx rows, const Contiguous (&a)[K], const double (&t)[K], Run<Y> y, Run<X> x,
                           double (&s)[K], idx next) {
+    constexpr bool updates = !__is_same(Update, void);
     V<8> sum[K]{};
-    const auto step = [&](idx i, __mmask8 mask) {
-      fetch_ahead(i, rows, a, next);
-      const auto some = [&](const double* p) { return V<8>(_mm512_maskz_loadu_pd(mask, p)); };
-      const V<8> xi = some(&x(i));
-      V<8> column[K], factor[K];
-      for (int k = 0; k < K; ++k) {
-        column[k] = some(&a[k](i)), factor[k] = splat<8>(t[k]);
-        sum[k] = madd(Sign * column[k], xi, sum[k]);
-      }
-      if constexpr (!__is_same(Update, void))
-        _mm512_mask_storeu_pd(&y(i), mask, Update::add(some(&y(i)), column, factor));
+    // The rows from i + skipped to before i + end. Masked stores would hold up the loads that follow them.
+    const auto some = [&](idx i, idx skipped, idx end) {
+      const __mmask8 mask = (1 << end) - (1 << skipped);
+      const V<8> xi = _mm512_maskz_loadu_pd(mask, &x(i));
+      for (int k = 0; k < K; ++k)
+        sum[k] = _mm512_mask3_fmadd_pd(Sign * _mm512_maskz_loadu_pd(mask, &a[k](i)), xi, sum[k], mask);
+      if constexpr (updates)
+        each<4>(
+            i + end - 1, [&]<int W>(Width<W>, idx i) { update_rows<Update, W>(i, a, t, y); }, i + skipped);
     };
     idx i = 1;
-    for (; i + 7 <= rows; i += 8) step(i, 0xFF);
-    if (i <= rows) step(i, (1 << (rows - i + 1)) - 1);
-    for (int k = 0; k < K; ++k) s[k] += fold<8>(sum[k]);
+    if (rows >= 64) {
+      const double* most =
+          same_phase(a[0].p, a[K - 1].p, 64) && same_phase(a[0].p, a[K / 2].p, 64) ? a[0].p : y.p;
+      const idx past = reinterpret_cast<std::uintptr_t>(most) / 8 % 8;
+      if (past > 0) some(1 - past, past, 8), i = 9 - past;
+    }
+    SINGLY for (; i + 7 <= rows; i += 8) {
+      fetch_ahead(i, rows, a, next);
+      const V<8> xi = load<8>(x, i);
+      for (int k = 0; k < K; ++k) sum[k] = madd(Sign * load<8>(a[k], i), xi, sum[k]);
+      if constexpr (updates) update_rows<Update, 8>(i, a, t, y);
+    }
+    if (i <= rows) some(i, 0, rows - i + 1);
+    for (int k = 0; k < K; ++k) s[k] += rows > 0 ? fold<8>(sum[k]) : 0;
+  }
+};
+struct InEights : InLanes {
+  using Group = EightSums;
+  using First = EightSums;
+};
+// In a solve the last terms wait for unknowns only just found, and are best taken one by one.
+struct InVectors : InLanes {
+  using First = GroupSum;
+  using Second = GroupSum;
+  template <int Sign = 1, class A, class X>
+  INLINE double single(idx n, A a, X x, double start, const double* = nullptr) const {
+    return column_sum<Order<8, 2, 16>, Sign>(n, a, x, start);
   }
 };
 
+// No sum follows an address, with or without a reproducibility mode.
 struct Level2Facts : CommonOrders {
-  using Group = EightSums;
-  using Half = EightSums;
-  using PackedRows = Chain;
+  static constexpr InEights symv{}, spmv{}, sbmv{}, trmv{}, tpmv{};
+  static constexpr InVectors gbmv{}, tbmv{}, tbsv{};
+
+  using PackedPair = Chain;
+  static constexpr bool strided_tpmv_differs = false, strided_tpsv_differs = false;
+
   using SharedRank2 = Chain;
-  using StridedRank2 = Backwards;
-  INLINE static double last_rank2(double a, double alpha, double x, double y) {
+  using StridedRank2 = Chain;
+  using StridedPackedRank2 = Backwards;
+  INLINE static double last_rank2(double a, double alpha, double x, double y, bool) {
     return madd(2 * x, alpha * y, a);
   }
 };

@@ -1,7 +1,7 @@
 // How level 2 of cnr_def adds where it differs from most sets.
 #pragma once
 
-#include "blas/kernel/common/level2/orders.hpp"
+#include "blas/kernel/common/level2/facts.hpp"
 
 namespace {
 

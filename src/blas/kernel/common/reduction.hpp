@@ -122,6 +122,4 @@ INLINE double one_by_one(const T& t, idx n) {
   return Sums<1>{n}.total(t);
 }
 
-using Contiguous = Run<const double>;
-
 }  // namespace

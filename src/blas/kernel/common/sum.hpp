@@ -51,7 +51,7 @@ INLINE bool same_phase(const double* x, const double* y, int boundary) {
 // 8-byte grid there is no such place, and the answer is more than any list holds.
 INLINE idx lead_to(const double* p, int boundary) {
   if (boundary == 0) return 0;
-  return on_grid(p) ? idx(-reinterpret_cast<std::uintptr_t>(p) % boundary / 8) : PTRDIFF_MAX / 2;
+  return on_grid(p) ? idx(-reinterpret_cast<std::uintptr_t>(p) & (boundary - 1)) / 8 : PTRDIFF_MAX / 2;
 }
 
 // Where the sums of a set follow the alignment of its data, they begin their vectors at a 16-byte boundary.

@@ -25,6 +25,8 @@ struct Back {  // downwards: element 1 has the highest address
   INLINE Back from(idx i) const { return {p - (i - 1)}; }
 };
 
+using Contiguous = Run<const double>;
+
 template <int W>
 INLINE V<W> reversed(V<W> v) {
   if constexpr (W == 1) return v;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blas/kernel/common/level2/orders.hpp"
+#include "blas/kernel/common/reduction.hpp"
 
 namespace {
 

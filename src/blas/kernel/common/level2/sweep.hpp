@@ -7,6 +7,11 @@
 
 #include "blas/kernel/common/sum.hpp"
 
+// Before a loop of a few rounds: the compiler would prepare it for many, with tests that cost more than it
+// does.
+#define SINGLY _Pragma("clang loop vectorize(disable) interleave(disable) unroll(disable)")
+#define UNROLLED _Pragma("clang loop unroll(full)")
+
 namespace {
 
 // How y(i) takes its products: one after the other, column 0 first, or their sum at once.
@@ -88,14 +93,13 @@ INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, dou
 
   idx i = 1;
   if (rows >= lead + B) {
-    for (; i <= lead; ++i) one(i);
+    SINGLY for (; i <= lead; ++i) one(i);
     Partial<W, N> part[K];
     for (int k = 0; k < K; ++k) part[k].start(s[k]);
     const auto block = [&](idx i) {
       V<W> xi[N];
       for (int e = 0; e < N; ++e) xi[e] = load<W>(x, i + e * W);
-#pragma clang loop unroll(full)
-      for (int k = 0; k < K; ++k) {
+      UNROLLED for (int k = 0; k < K; ++k) {
         V<W> column[N];
         for (int e = 0; e < N; ++e) column[e] = Sign * load<W>(a[k], i + e * W);
         O::add(k, part[k].sum, column, xi);
@@ -106,13 +110,12 @@ INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, dou
     constexpr int line = 8, step = max(B, line);
     for (; i + step <= rows + 1; i += step) {
       for (int r = 0; r < step; r += line) fetch_ahead(i + r, rows, a, next);
-#pragma clang loop unroll(full)
-      for (int r = 0; r < step; r += B) block(i + r);
+      UNROLLED for (int r = 0; r < step; r += B) block(i + r);
     }
-    for (; i + B <= rows + 1; i += B) block(i);
+    SINGLY for (; step > B && i + B <= rows + 1; i += B) block(i);
     for (int k = 0; k < K; ++k) s[k] = part[k].joined(O::vectors(k));
   }
-  for (; i <= rows; ++i) one(i);
+  SINGLY for (; i <= rows; ++i) one(i);
 }
 
 template <class O, int Sign = 1, int K, class A, class X>

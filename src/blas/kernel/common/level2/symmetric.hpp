@@ -1,158 +1,157 @@
 // y := alpha A x + beta y with a symmetric A of which one triangle is stored. A column of it counts twice:
-// its elements times x(j) go to the other y, and their sum of products with the other x goes to y(j).
+// its elements times alpha x(j) go to the other y, and alpha times their sum of products with the other x
+// goes to y(j).
 #pragma once
 
 #include "blas/kernel/common/level2/gemv.hpp"
 #include "blas/kernel/common/level2/triangle.hpp"
-#include "level2_facts.hpp"
 
 namespace {
 
-// Column j with its `rows` beside the diagonal.
-template <class O, class M, class X, class Y>
-INLINE void symmetric_column(double alpha, M a, X x, Y y, idx j, Rows rows, Alignment at) {
-  const double t[]{alpha * x(j)};
-  double s[]{0};
-  y(j) = madd(t[0], a(j, j), y(j));
-  const idx count = rows.count(), lead = __is_same(Y, DVec) ? 0 : at.always().lead(&y(rows.from), count);
-  sweep<Chain, O>(count, {down(a, rows.from, j)}, t, y.from(rows.from), x.from(rows.from), s, lead);
-  y(j) = madd(alpha, s[0], y(j));
-}
-
-// Columns j to j + K - 1. `order` tells how the rows beside the group take them, `own` how those within
-// it do.
-template <class Update, class O, Uplo uplo, int K, class M, class X, class Y>
-INLINE void symmetric_group(idx n, double alpha, M a, X x, Y y, idx j, const int (&order)[K],
-                            const int (&own)[K], Alignment at) {
-  constexpr bool upper = uplo == Upper;
-  const Rows others = beside(uplo, n, {j, j + K - 1});
-  double t[K], s[K]{};
-  for (int k = 0; k < K; ++k) t[k] = alpha * x(j + k);
-#pragma clang loop unroll(full)
-  for (int r = 0; r < K; ++r) {
-    constexpr bool sum_first = !upper && __is_same(Update, Split<Chain, SumFirst>);
-    double now = sum_first ? 0 : y(j + r);
-#pragma clang loop unroll(full)
-    for (int k = 0; k < K; ++k) {
-      const int c = own[k];
-      if (upper ? c >= r : c <= r) now = madd(t[c], a(j + r, j + c), now);
-      if (upper ? k < r : k > r) s[r] = madd<O::fused>(a(j + k, j + r), x(j + k), s[r]);
-    }
-    y(j + r) = sum_first ? y(j + r) + now : now;
-  }
-  Run<const double> column[K];
-  double factor[K], sum[K];
-  for (int k = 0; k < K; ++k)
-    column[k] = down(a, others.from, j + order[k]), factor[k] = t[order[k]], sum[k] = s[order[k]];
-  sweep<Update, O>(others.count(), column, factor, y.from(others.from), x.from(others.from), sum,
-                   at.lead(&y(others.from), others.count()), next_group<K>(uplo, n, a, j, j + K));
-  for (int k = 0; k < K; ++k) y(j + order[k]) = madd(alpha, sum[k], y(j + order[k]));
-}
-
-// Scales y and calls f(x, y) unless nothing is left to do.
+// Scales y and calls f(triangle, x, y) unless nothing is left to do.
 template <class F>
-INLINE void symmetric_frame(idx n, double alpha, CVec x, double beta, DVec y, F f) {
+INLINE void symmetric_frame(Uplo uplo, idx n, double alpha, CVec x, double beta, DVec y, F f) {
   if (n < 1) return;
   x = x.first(n), y = y.first(n);
   scale(n, beta, y);
   if (alpha == 0) return;
-  if (x.inc == 1 && y.inc == 1) f(Run<const double>{x.p}, Run<double>{y.p});
-  else f(x, y);
+  with_walks(x, y, [&](auto x, auto y) { with_triangle(uplo, [&](auto triangle) { f(triangle, x, y); }); });
 }
 
-template <Uplo uplo, class X, class Y>
-void symv(idx n, double alpha, CMat a, X x, Y y, Alignment at) {
-  constexpr bool unit = !__is_same(X, CVec), upper = uplo == Upper;
-  idx j = 1;
-  for (; j + 3 <= n; j += 4) {
-    if constexpr (!unit)
-      symmetric_group<Level2Facts::FourRows, Level2Facts::Sequential, uplo>(n, alpha, a, x, y, j,
-                                                                            {3, 2, 1, 0}, {0, 1, 2, 3}, at);
-    else if constexpr (upper)
-      symmetric_group<Level2Facts::FourRows, Level2Facts::Group, uplo>(n, alpha, a, x, y, j, {2, 3, 0, 1},
-                                                                       {2, 3, 1, 0}, at);
-    else
-      symmetric_group<Level2Facts::FourRows, Level2Facts::Group, uplo>(n, alpha, a, x, y, j, {0, 1, 2, 3},
-                                                                       {0, 1, 2, 3}, at);
-  }
-  using Column = std::conditional_t<unit, Level2Facts::Half, Level2Facts::Alternating>;
-  for (; j <= n; ++j) symmetric_column<Column>(alpha, a, x, y, j, beside(uplo, n, {j, j}), at);
+// Column j alone, with its `rows` beside the diagonal.
+template <class Sums, class M, class X, class Y>
+INLINE void symmetric_column(Sums sums, double alpha, M a, X x, Y y, idx j, Rows rows) {
+  using O = std::conditional_t<strided<X>, typename Sums::Alternating, typename Sums::First>;
+  const double t[]{alpha * x(j)}, own = madd(t[0], a(j, j), y(j));
+  double s[]{0};
+  sweep<Chain, O>(rows.count(), {down(a, rows.from, j)}, t, y.from(rows.from), x.from(rows.from), s,
+                  strided<X> ? 0 : sums.lead(&y(rows.from)));
+  y(j) = madd(alpha, s[0], own);
 }
-void xdsymv(Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
-  symmetric_frame(n, alpha, x, beta, y, [&](auto x, auto y) {
-    const Alignment at = in_force(Level2Facts::symv);
-    uplo == Upper ? symv<Upper>(n, alpha, a, x, y, at) : symv<Lower>(n, alpha, a, x, y, at);
+
+// The columns j[0], j[1] ... over the rows that they share. They bring their factors t and the start s of
+// their sums, and `own` is what their y holds before alpha times the sum is added.
+template <class Update, class Sums, int K, class M, class X, class Y>
+INLINE void symmetric_columns(Sums sums, double alpha, M a, X x, Y y, const idx (&j)[K], Rows rows,
+                              const double (&t)[K], double (&s)[K], const double (&own)[K], idx next = 0) {
+  using O = std::conditional_t<strided<X>, typename Sums::Sequential, typename Sums::Group>;
+  Contiguous column[K];
+  for (int k = 0; k < K; ++k) column[k] = down(a, rows.from, j[k]);
+  sweep<Update, O>(rows.count(), column, t, y.from(rows.from), x.from(rows.from), s,
+                   strided<X> ? 0 : sums.lead(&y(rows.from), rows.count()), next);
+  for (int k = 0; k < K; ++k) y(j[k]) = madd(alpha, s[k], own[k]);
+}
+
+// Full storage: columns j to j + 3.
+template <Uplo uplo, class Sums, class X, class Y>
+INLINE void symmetric_group(Sums sums, idx n, double alpha, CMat a, X x, Y y, idx j) {
+  // In these orders the rows beside the group and its own rows take the columns, and the sums its own rows.
+  static constexpr int turns[][4]{{3, 2, 1, 0}, {2, 3, 0, 1}, {0, 1, 2, 3}};
+  constexpr const int* columns = turns[strided<X> ? 0 : uplo == Upper ? 1 : 2];
+  static constexpr GroupTurns products = uplo == Lower ? up_to_the_diagonal
+                                         : strided<X>  ? from_the_diagonal_on
+                                                       : GroupTurns{"2310", "231", "23", "3"};
+  static constexpr GroupTurns terms = uplo == Upper ? before_the_diagonal : GroupTurns{"123", "23", "3", ""};
+
+  const CMat block = a.from(j + 1, j + 1);  // counts from 0
+  idx column[4];
+  double t[4], s[4], own[4];
+  UNROLLED for (int k = 0; k < 4; ++k) {
+    const int r = columns[k];
+    column[k] = j + r, t[k] = alpha * x(j + r), own[k] = y(j + r), s[k] = terms.of[r][0] ? nothing : 0;
+    each_turn(products.of[r], [&](int c) { own[k] = madd(alpha * x(j + c), block(r, c), own[k]); });
+    each_turn(terms.of[r], [&](int i) { s[k] = madd<Sums::Sequential::fused>(block(i, r), x(j + i), s[k]); });
+  }
+  symmetric_columns<Level2Facts::FourColumns>(sums, alpha, a, x, y, column, beside(uplo, n, {j, j + 3}), t, s,
+                                              own, next_group<4>(uplo, n, a, j, j + 4));
+}
+template <Uplo uplo, class Sums, class X, class Y>
+void symmetric_full(Triangle<uplo>, Sums sums, idx n, double alpha, CMat a, X x, Y y) {
+  idx j = 1;
+  for (; j + 3 <= n; j += 4) symmetric_group<uplo>(sums, n, alpha, a, x, y, j);
+  SINGLY for (; j <= n; ++j) symmetric_column(sums, alpha, a, x, y, j, beside(uplo, n, {j, j}));
+}
+template <bool twin>
+void symv(Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
+  symmetric_frame(uplo, n, alpha, x, beta, y, [&](auto triangle, auto x, auto y) {
+    symmetric_full(triangle, in_force<twin>(Level2Facts::symv), n, alpha, a, x, y);
   });
 }
+constexpr auto xdsymv = symv<false>;
 
-template <Uplo uplo, class X, class Y>
-void spmv(idx n, double alpha, Packed<const double> a, X x, Y y, Alignment at) {
-  constexpr bool unit = !__is_same(X, CVec), upper = uplo == Upper;
+// Packed storage: contiguous vectors take the columns in pairs, the shorter column first.
+template <Uplo uplo, class Sums, class X, class Y>
+void symmetric_packed(Triangle<uplo>, Sums sums, idx n, double alpha, const double* ap, X x, Y y) {
+  using Update = Level2Facts::PackedPair;
+  const Packed<const double> a{ap, n, uplo};
   idx j = 1;
-  for (; unit && j < n; j += 2)
-    if constexpr (upper)
-      symmetric_group<Level2Facts::PackedRows, Level2Facts::Group, uplo>(n, alpha, a, x, y, j, {0, 1}, {0, 1},
-                                                                         at);
-    else
-      symmetric_group<Level2Facts::PackedRows, Level2Facts::Group, uplo>(n, alpha, a, x, y, j, {1, 0}, {1, 0},
-                                                                         at);
-  using Column = std::conditional_t<unit, Level2Facts::Half, Level2Facts::Alternating>;
-  for (; j <= n; ++j) symmetric_column<Column>(alpha, a, x, y, j, beside(uplo, n, {j, j}), at);
+  if constexpr (!strided<X>) {
+    for (; j < n; j += 2) {
+      const idx p = uplo == Upper ? j : j + 1, q = uplo == Upper ? j + 1 : j;
+      const double t[]{alpha * x(p), alpha * x(q)}, row[]{a(p, p), a(p, q)};
+      const double own[]{uplo == Upper ? Chain::add(y(p), row, t) : Update::add(y(p), row, t),
+                         madd(t[1], a(q, q), y(q))};
+      double s[]{0, a(p, q) * x(p)};
+      symmetric_columns<Update>(sums, alpha, a, x, y, {p, q}, beside(uplo, n, {j, j + 1}), t, s, own,
+                                next_group<2>(uplo, n, a, j, j + 2));
+    }
+    if (uplo == Lower && j == n) {  // without alpha times an empty sum, which an infinite alpha would show
+      y(n) = madd(alpha * x(n), a(n, n), y(n));
+      return;
+    }
+  }
+  for (; j <= n; ++j) symmetric_column(sums, alpha, a, x, y, j, beside(uplo, n, {j, j}));
 }
 void dspmv(Uplo uplo, idx n, double alpha, const double* ap, CVec x, double beta, DVec y) {
-  symmetric_frame(n, alpha, x, beta, y, [&](auto x, auto y) {
-    const Alignment at = in_force(Level2Facts::spmv);
-    const Packed<const double> a{ap, n, uplo};
-    uplo == Upper ? spmv<Upper>(n, alpha, a, x, y, at) : spmv<Lower>(n, alpha, a, x, y, at);
+  symmetric_frame(uplo, n, alpha, x, beta, y, [&](auto triangle, auto x, auto y) {
+    symmetric_packed(triangle, in_force(Level2Facts::spmv), n, alpha, ap, x, y);
   });
 }
 
-// Columns j and j + 1 of a band. One of them has a row of its own beyond the rows that they share, unless
-// the first row of the matrix clips both. The element between the two goes into the sums; in a clipped pair
-// the second y takes it directly.
-template <class X, class Y>
-INLINE void symmetric_band_pair(bool upper, double alpha, CMat a, X x, Y y, idx j, idx k, Alignment at) {
-  const idx i = j + 1, longer = upper ? j : i, last = upper ? j - k : i + k;
-  const bool clipped = last < 1;
+// Band storage: columns j and j + 1. One of them has a row of its own beyond the rows that they share, and
+// the element between the two goes into both sums. Where the first row of the matrix clips both columns there
+// is no such row, and y(j + 1) takes that element directly.
+template <Uplo uplo, class Sums, class X, class Y>
+INLINE void symmetric_band_pair(Sums sums, idx n, idx k, double alpha, CMat a, X x, Y y, idx j) {
+  const idx i = j + 1;
   const double t[]{alpha * x(j), alpha * x(i)};
-  double s[2]{};
-  y(j) = madd(t[0], a(j, j), y(j));
+  double s[2]{}, second = y(i);
   if (k > 0) {
-    const double between = upper ? a(j, i) : a(i, j);
+    constexpr int longer = uplo == Upper ? 0 : 1;
+    const idx row = uplo == Upper ? j - k : i + k;
+    const double between = uplo == Upper ? a(j, i) : a(i, j);
     s[0] = between * x(i);
-    if (clipped) y(i) = madd(t[0], between, y(i));
-    else s[1] = between * x(j);
-  }
-  y(i) = madd(t[1], a(i, i), y(i));
-  if (k > 0 && !clipped) {
-    y(last) = madd(t[longer - j], a(last, longer), y(last));
-    s[longer - j] = madd(a(last, longer), x(last), s[longer - j]);
-  }
-  const Rows both = upper ? Rows{max(1, i - k), j - 1} : Rows{i + 1, j + k};
-  sweep<Chain, Level2Facts::Group>(both.count(), {down(a, both.from, j), down(a, both.from, i)}, t,
-                                   y.from(both.from), x.from(both.from), s,
-                                   at.lead(&y(both.from), both.count()));
-  y(j) = madd(alpha, s[0], y(j));
-  y(i) = madd(alpha, s[1], y(i));
-}
-void dsbmv(Uplo uplo, idx n, idx k, double alpha, CMat a, CVec x, double beta, DVec y) {
-  const bool upper = uplo == Upper;
-  a = band(a, upper ? k : 0);
-  symmetric_frame(n, alpha, x, beta, y, [&]<class X>(X x, auto y) {
-    constexpr bool unit = !__is_same(X, CVec);
-    const Alignment at = in_force(Level2Facts::sbmv);
-    // Pairs do not reach over the column where the clipped ones end or begin; a lower band has none there.
-    const idx cut = upper ? min(n, k) : max(0, n - k);
-    for (idx j = 1; j <= n; ++j) {
-      if (unit && j != cut && j < n && (upper || j < cut)) {
-        symmetric_band_pair(upper, alpha, a, x, y, j++, k, at);
-      } else {
-        const Rows rows = upper ? Rows{max(1, j - k), j - 1} : Rows{j + 1, min(n, j + k)};
-        symmetric_column<std::conditional_t<unit, Level2Facts::Half, Level2Facts::Alternating>>(
-            alpha, a, x, y, j, rows, at);
-      }
+    if (row < 1) {
+      second = madd(t[0], between, second);
+    } else {
+      const double outermost = a(row, j + longer);
+      s[1] = between * x(j);
+      s[longer] = madd(outermost, x(row), s[longer]);
+      y(row) = madd(t[longer], outermost, y(row));
     }
+  }
+  const double own[]{madd(t[0], a(j, j), y(j)), madd(t[1], a(i, i), second)};
+  symmetric_columns<Chain>(sums, alpha, a, x, y, {j, i}, beside(uplo, n, k, {j, i}), t, s, own);
+}
+// Contiguous vectors take the whole columns in pairs, and apart from them those that the first row clips.
+template <Uplo uplo, class Sums, class X, class Y>
+void symmetric_band(Triangle<uplo>, Sums sums, idx n, idx k, double alpha, CMat a, X x, Y y) {
+  const idx ends[]{uplo == Upper ? min(n, k) : n - k, n};
+  idx j = 1;
+  SINGLY for (int range = 0; range < 2; ++range) {
+    if constexpr (!strided<X>)
+      if (uplo == Upper || range == 0)
+        for (; j < ends[range]; j += 2) symmetric_band_pair<uplo>(sums, n, k, alpha, a, x, y, j);
+    for (; j <= ends[range]; ++j) symmetric_column(sums, alpha, a, x, y, j, beside(uplo, n, k, {j, j}));
+  }
+}
+template <bool twin>
+void sbmv(Uplo uplo, idx n, idx k, double alpha, CMat a, CVec x, double beta, DVec y) {
+  symmetric_frame(uplo, n, alpha, x, beta, y, [&](auto triangle, auto x, auto y) {
+    symmetric_band(triangle, in_force<twin>(Level2Facts::sbmv), n, k, alpha, band(a, uplo == Upper ? k : 0),
+                   x, y);
   });
 }
+constexpr auto dsbmv = sbmv<false>;
 
 }  // namespace

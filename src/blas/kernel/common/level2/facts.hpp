@@ -1,0 +1,69 @@
+// How most kernel sets add in the routines of triangular, symmetric and band matrices. A set's
+// level2_facts.hpp repeats only the facts that are different there.
+#pragma once
+
+#include "blas/kernel/common/level2/orders.hpp"
+
+namespace {
+
+// start + a(1) x(1) + ... + a(n) x(n) in the order O; Sign -1 subtracts.
+template <class O, int Sign = 1, class A, class X>
+INLINE double column_sum(idx n, A a, X x, double start, idx lead = 0) {
+  double s[]{start};
+  sum_columns<O, Sign>(n, {a}, x, s, lead);
+  return s[0];
+}
+
+// The sums of one routine: their orders, and where they begin their vectors.
+struct InLanes : Alignment {
+  using Alignment::Alignment;
+
+  using Group = GroupSum;  // four columns in a pass, or two of a symmetric matrix
+  using First = HalfSum;   // of two columns in a pass; a symmetric column alone
+  using Second = SecondSum;
+  using Sequential = Order<1, 1, 1>;   // symmetric, with strided vectors: four columns in a pass
+  using Alternating = Order<2, 1, 2>;  // and one alone
+
+  // Any other column alone. `aligned` is the first element of the operand that decides, if one does.
+  template <int Sign = 1, class A, class X>
+  INLINE double single(idx n, A a, X x, double start, const double* aligned = nullptr) const {
+    return column_sum<SingleSum, Sign>(n, a, x, start, lead(aligned));
+  }
+};
+template <class Sums>
+using BothSums = Orders<typename Sums::First, typename Sums::Second>;
+
+struct CommonOrders {
+  static constexpr InLanes symv, spmv, sbmv, gbmv, trmv, tpmv, tbmv, trsv, tpsv, tbsv;
+
+  using FourColumns = Chain;                  // how a row takes a group of a full matrix
+  using PackedPair = Split<Chain, SumFirst>;  // and two columns of a packed symmetric one
+
+  // A strided x changes the order within the groups of a packed upper triangle.
+  static constexpr bool strided_tpmv_differs = true, strided_tpsv_differs = true;
+  // What ties the two unknowns of a band to each other, and a pair to its outermost row, rounds once.
+  static constexpr bool fuses_band_links = Set::fused;
+  // The first unknown of a transposed lower triangle, when it has no partner, begins its sum at the last row.
+  static constexpr bool lone_unknown_sums_upwards = false;
+  // All eight exported solves of a diagonal block take x as the BLAS hands it over.
+  static constexpr bool blocks_take_lowest_address = false;
+
+  // How an element takes the two products of a rank-2 update. With contiguous vectors they are a Chain, but
+  // for the rows that two columns of a full matrix share.
+  using SharedRank2 = SumFirst;
+  using StridedRank2 = SumFirst;
+  using StridedPackedRank2 = SumFirst;
+  static constexpr Alignment syr2;  // for those that are Split
+  // The last diagonal element of a lower triangle of odd order.
+  INLINE static double last_rank2(double a, double alpha, double x, double y, bool /*twin*/) {
+    return a + 2 * x * y * alpha;
+  }
+};
+
+// Every sum that can begins its vectors at a multiple of 16 bytes.
+struct AlignedOrders : CommonOrders {
+  static constexpr InLanes symv{16}, spmv{16}, sbmv{16}, gbmv{16}, trmv{16}, tpmv{16}, tbmv{16};
+  static constexpr InLanes trsv{16}, tpsv{16}, tbsv{16};
+};
+
+}  // namespace
