@@ -1,14 +1,22 @@
 // Triangular solves and products.
 #pragma once
 
-#include "blas/kernel/common/level3/tri_cuts.hpp"
+#include "blas/kernel/common/level3/tri_rules.hpp"
 
 namespace {
 
-struct TriFacts : MiddleCuts {
-  static constexpr int vectors = 4;            // of right-hand sides, solved together in registers
-  static constexpr bool sums_apart = true;     // the terms are summed before the right-hand side joins
-  static constexpr bool divides_left = false;  // a solve from the left has no reciprocals
+struct TriFacts : tri::NarrowTileRules {
+  static constexpr idx order_on_stack = 64;
+  static constexpr bool skips_zeros = false;
+
+  static tri::Cuts solve(const tri::Shape& s) {
+    return NarrowTileRules::solve(s, (s.left ? s.order >= 500 : serv::cpuhasulx()) ? 1000 : 512);
+  }
+  static tri::Cuts multiply(const tri::Shape& s) {
+    using enum tri::Form;
+    if (s.left) return {{{128, 1000, serve_short_first}, {64, 1000, serve_short_first}}};
+    return s.order <= 8 ? tri::Cuts{} : tri::Cuts{{{128, 512}, {4, 512, collect}}};
+  }
 };
 
 }  // namespace

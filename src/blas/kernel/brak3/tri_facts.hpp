@@ -1,14 +1,12 @@
 // Triangular solves and products.
 #pragma once
 
-#include "blas/kernel/common/level3/tri_cuts.hpp"
+#include "blas/kernel/common/level3/tri_rules.hpp"
 
 namespace {
 
-struct TriFacts : MiddleCuts {
-  static constexpr int vectors = 4;            // of right-hand sides, solved together in registers
-  static constexpr bool sums_apart = true;     // the terms are summed before the right-hand side joins
-  static constexpr bool divides_left = false;  // a solve from the left has no reciprocals
+struct TriFacts : tri::NarrowTileRules {
+  static tri::Cuts solve(const tri::Shape& s) { return NarrowTileRules::solve(s, s.left ? 1000 : 512); }
 };
 
 }  // namespace

@@ -1,14 +1,10 @@
 // Triangular solves and products.
 #pragma once
 
-#include "blas/kernel/common/level3/tri_cuts.hpp"
+#include "blas/kernel/common/level3/tri_rules.hpp"
 
 namespace {
 
-struct TriFacts : OldCuts {
-  static constexpr int vectors = 4;            // of right-hand sides, solved together in registers
-  static constexpr bool sums_apart = false;    // the terms are summed before the right-hand side joins
-  static constexpr bool divides_left = false;  // a solve from the left has no reciprocals
-};
+using TriFacts = tri::PairRules;
 
 }  // namespace

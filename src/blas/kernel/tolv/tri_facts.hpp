@@ -1,17 +1,16 @@
 // Triangular solves and products.
 #pragma once
 
-#include "blas/kernel/common/level3/tri_cuts.hpp"
+#include "blas/kernel/common/level3/tri_rules.hpp"
 
 namespace {
 
-struct TriFacts : OldCuts {
-  static constexpr int vectors = 4;           // of right-hand sides, solved together in registers
-  static constexpr bool sums_apart = false;   // the terms are summed before the right-hand side joins
-  static constexpr bool divides_left = true;  // a solve from the left has no reciprocals
+struct TriFacts : tri::PairRules {
+  static constexpr bool divides_left = true;
 
-  static constexpr Cuts solve(const TriShape& s) {
-    return s.left ? Cuts{1024, {64, 64, s.transposed ? 32 : 16}} : OldCuts::solve(s);
+  static tri::Cuts solve(const tri::Shape& s) {
+    if (!s.left) return PairRules::solve(s);
+    return s.transposed ? tri::Cuts{{{64}, {32}}} : tri::Cuts{{{64, 1024}, {16, 1024}}};
   }
 };
 

@@ -1,0 +1,181 @@
+// A triangle with its right-hand sides, as all kernels see it.
+//
+// Both are numbered by position, from 0, so that each position needs those before it: solved ones in a solve,
+// old ones in a product. With signed distances the eight cases of side, triangle and transposition are one.
+// The right-hand sides are the columns of B when A stands on the left, and its rows when on the right.
+#pragma once
+
+#include "blas/kernel/common/walk.hpp"
+#include "tri_facts.hpp"
+
+namespace {
+
+namespace tri {
+
+enum class Job { solve, multiply };
+
+constexpr int W = Set::lanes;
+
+template <class T>
+struct Positions {
+  T* p;
+  idx row, column;
+
+  INLINE T& operator()(idx i, idx j) const { return p[i * row + j * column]; }
+  INLINE Positions from(idx i, idx j) const { return {p + i * row + j * column, row, column}; }
+};
+
+struct Block {
+  Positions<const double> a;  // a(p, q) is what position p takes of position q
+  Positions<double> b;        // (position, right-hand side)
+  idx order, count;           // of positions, of right-hand sides
+  bool left, transposed, unit;
+  bool rising;  // the positions rise with the indices
+
+  INLINE Block positions(idx first, idx n) const {
+    return {a.from(first, first), b.from(first, 0), n, count, left, transposed, unit, rising};
+  }
+  INLINE Block sides(idx first, idx n) const {
+    return {a, b.from(0, first), order, n, left, transposed, unit, rising};
+  }
+  INLINE double own(idx p) const { return unit ? 1 : a(p, p); }
+  // Which of n positions from `first` has the lowest index, and so the lowest address.
+  INLINE idx lowest(idx first, idx n) const { return rising ? first : first + n - 1; }
+};
+
+// m and n are at least 1.
+INLINE Block block_of(Side side, Uplo uplo, Op op, Diag diag, idx m, idx n, CMat a, DMat b) {
+  const bool left = side == Left, transposed = op != NoTrans;
+  const bool across = left == transposed;  // a position takes from its column of A, not from its row
+  const bool rising = across == (uplo == Upper);
+  const idx order = left ? m : n, first = rising ? 1 : order, step = rising ? 1 : -1;
+  return {{&a(first, first), across ? step * a.ld : step, across ? step : step * a.ld},
+          {left ? &b(first, 1) : &b(1, first), left ? step : step * b.ld, left ? b.ld : 1},
+          order,
+          left ? n : m,
+          left,
+          transposed,
+          diag == Unit,
+          rising};
+}
+
+// The n positions from `to` take alpha times their terms with the k positions from `from`, in one product.
+template <class Gemm>
+INLINE void add_terms(Gemm gemm, const Block& t, idx to, idx n, idx from, idx k, double alpha) {
+  if (n == 0 || k == 0 || t.count == 0) return;
+  const idx p = t.lowest(to, n), q = t.lowest(from, k), step = t.rising ? 1 : -1;
+  const CMat a{&t.a(p, q), step * (t.left == t.transposed ? t.a.row : t.a.column)};
+  const idx ldb = t.left ? t.b.column : step * t.b.row;
+  const DMat source{&t.b(q, 0), ldb}, target{&t.b(p, 0), ldb};
+  const Op op = t.transposed ? Trans : NoTrans;
+  if (t.left) gemm(op, NoTrans, n, t.count, k, alpha, a, source, 1, target);
+  else gemm(NoTrans, op, t.count, n, k, alpha, source, a, 1, target);
+}
+
+// By their bits: a processor may be told to compare subnormal numbers as zeros.
+INLINE bool has_subnormal(idx n, CVec x) {
+  bool found = false;
+  for (idx i = 1; i <= n; ++i)
+    found |= (__builtin_bit_cast(std::uint64_t, x(i)) << 1) - 1 < (std::uint64_t{1} << 53) - 1;
+  return found;
+}
+INLINE bool subnormal_diagonal(const Block& t) {
+  return !t.unit && has_subnormal(t.order, {t.a.p, t.a.row + t.a.column});
+}
+
+// --- right-hand sides in the lanes of a vector: they never meet, so each keeps the order of its own sums ---
+
+// The first `count` lanes, 1 to W of them. Nothing behind them is touched.
+INLINE V<W> load_some(const double* p, idx count) {
+#if defined(__AVX__) && !defined(__AVX512F__)
+  using Bits = long long __attribute__((vector_size(32)));
+  return __builtin_ia32_maskloadpd256(reinterpret_cast<const V<4>*>(p), Bits{0, 1, 2, 3} < count);
+#else
+  return load<W>(Run<const double>{p}, 1, count);
+#endif
+}
+INLINE void store_some(double* p, idx count, V<W> v) {
+#ifdef __AVX512F__
+  _mm512_mask_storeu_pd(p, __mmask8((1 << count) - 1), v);
+#else
+  if (count == W) return store<W>(p, v);
+  for (int l = 0; l < W - 1; ++l)
+    if (l < count) p[l] = v[l];
+#endif
+}
+
+// Copies up to W positions from s, of up to W right-hand sides from r, to vectors `step` apart.
+INLINE void copy_in(const Block& t, idx s, idx r, double* to, idx step) {
+  const idx n = min(t.order - s, W), count = min(t.count - r, W);
+  if (!t.left) {
+    for (idx u = 0; u < n; ++u) store<W>(to + u * step, load_some(&t.b(s + u, r), count));
+    return;
+  }
+  const double* const first = &t.b(t.lowest(s, n), r);
+  V<W> v[W];
+  for (int l = 0; l < W; ++l) v[l] = l < count ? load_some(first + l * t.b.column, n) : V<W>{};
+  transpose<W>(v);
+  for (int i = 0; i < W; ++i)
+    if (i < n) store<W>(to + (t.rising ? i : n - 1 - i) * step, v[i]);
+}
+INLINE void copy_out(const Block& t, idx s, idx r, const double* from, idx step) {
+  const idx n = min(t.order - s, W), count = min(t.count - r, W);
+  if (!t.left) {
+    for (idx u = 0; u < n; ++u) store_some(&t.b(s + u, r), count, load<W>(from + u * step));
+    return;
+  }
+  double* const first = &t.b(t.lowest(s, n), r);
+  V<W> v[W];
+  for (int i = 0; i < W; ++i) v[i] = i < n ? load<W>(from + (t.rising ? i : n - 1 - i) * step) : V<W>{};
+  transpose<W>(v);
+  for (int l = 0; l < W; ++l)
+    if (l < count) store_some(first + l * t.b.column, n, v[l]);
+}
+
+// H right-hand sides: x[p] is position p of them all.
+template <int H>
+struct Strip {
+  static constexpr int lanes = H;
+  double* first;
+  idx step;
+
+  INLINE V<H> operator[](idx p) const { return load<H>(first + p * step); }
+  INLINE void set(idx p, V<H> v) const { store<H>(first + p * step, v); }
+};
+// Fewer than a vector holds.
+struct LastStrip {
+  static constexpr int lanes = W;
+  double* first;
+  idx step, count;
+
+  INLINE V<W> operator[](idx p) const { return load_some(first + p * step, count); }
+  INLINE void set(idx p, V<W> v) const { store_some(first + p * step, count, v); }
+};
+
+// f(strip) for all rows of B, in place, H at a time as long as they last.
+template <int H, class F>
+INLINE void each_strip_of_rows(const Block& t, F f) {
+  idx r = 0;
+  if constexpr (H > W)
+    for (; r + H <= t.count; r += H) f(Strip<H>{&t.b(0, r), t.b.row});
+  for (; r + W <= t.count; r += W) f(Strip<W>{&t.b(0, r), t.b.row});
+  if (r < t.count) f(LastStrip{&t.b(0, r), t.b.row, t.count - r});
+}
+
+// f(strip) for all columns of B, which have at most `short_column` elements, on a copy. The first `kept`
+// positions are not written.
+constexpr idx short_column = 10;
+
+template <class F>
+INLINE void each_strip_of_columns(const Block& t, idx kept, F f) {
+  alignas(64) double copy[short_column * W];
+  for (idx r = 0; r < t.count; r += W) {
+    for (idx s = 0; s < t.order; s += W) copy_in(t, s, r, copy + s * W, W);
+    f(Strip<W>{copy, W});
+    for (idx s = kept; s < t.order; s += W) copy_out(t, s, r, copy + s * W, W);
+  }
+}
+
+}  // namespace tri
+
+}  // namespace
