@@ -1,160 +1,152 @@
 // Triangular solves and products with many right-hand sides, in every kernel set.
-#include <gtest/gtest.h>
-
-#include <cmath>
-#include <limits>
+#include <cstdlib>
 #include <string>
 
 #include "serv/services.hpp"
+#include "support/guarded.hpp"
 #include "support/plain.hpp"
 #include "support/sets.hpp"
+#include "support/triangles.hpp"
 
 extern "C" void* (*tervam_malloc)(std::size_t);
 
 namespace {
 
+using namespace triangles;
+using triangles::nan;
+
+// Read once, at the first question for the mode.
+const int mode = setenv("JORV_CBWR", "AUTO", 1);
+
 class Triangular : public testing::TestWithParam<KernelSet> {};
 INSTANTIATE_TEST_SUITE_P(, Triangular, testing::ValuesIn(kernel_sets()),
                          [](const auto& info) { return std::string(info.param.name); });
 
-constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+// Small integers beside powers of two: every order of summation is exact.
+struct Integers {
+  Matrix a, x, product;
 
-struct Matrix {
-  idx m, n, ld;
-  std::vector<double> v;
-  Matrix(idx m, idx n) : m(m), n(n), ld(m + 3), v(ld * n, nan) {}
-  DMat mat() { return {v.data(), ld}; }
+  Integers(Letters l, idx order, idx count) : a(order, order), x(right_hand_sides(l, order, count)), product(x) {
+    a.fill_triangle(l, [] { return std::ldexp(draw(1) < 0 ? -1 : 1, draw(1)); }, [] { return draw(2); });
+    product = x.fill([](idx, idx) { return draw(4); });
+    plain::xdtrmm(l.side, l.uplo, l.op, l.diag, x.m, x.n, 2, a.mat(), product.mat());
+  }
 };
-int small(int limit) {
-  static std::uint32_t seed = 1;
-  return int((seed = seed * 1664525 + 1013904223) >> 8) % (2 * limit + 1) - limit;
-}
-// Small integers beside powers of two: every order of summation is exact. All that must stay unread is NaN.
-Matrix triangle(idx n, Uplo uplo, Diag diag) {
-  Matrix a(n, n);
-  for (idx j = 1; j <= n; ++j)
-    for (idx i = 1; i <= n; ++i)
-      if (i == j ? diag == NonUnit : (i < j) == (uplo == Upper))
-        a.mat()(i, j) = i == j ? std::ldexp(small(1) < 0 ? -1 : 1, small(1)) : small(2);
-  return a;
-}
-Matrix integers(idx m, idx n) {
-  Matrix b(m, n);
-  for (idx j = 1; j <= n; ++j)
-    for (idx i = 1; i <= m; ++i) b.mat()(i, j) = small(4);
-  return b;
-}
-// The first difference, counted from 1; 0: none. NaN equals NaN.
-std::size_t difference(const std::vector<double>& a, const std::vector<double>& b) {
-  for (std::size_t i = 0; i < a.size(); ++i)
-    if (a[i] != b[i] && !(std::isnan(a[i]) && std::isnan(b[i]))) return i + 1;
-  return 0;
-}
 
-template <class F>
-void each_case(F f) {
-  for (const Side side : {Left, Right})
-    for (const Uplo uplo : {Upper, Lower})
-      for (const Op op : {NoTrans, Trans})
-        for (const Diag diag : {NonUnit, Unit}) {
-          const char letters[]{side, uplo, op, diag, 0};
-          SCOPED_TRACE(letters);
-          f(side, uplo, op, diag);
-        }
-}
-
-// Sizes on both sides of the cuts of every set: within a block of registers, a leaf, one level and two.
+// Sizes on both sides of the cuts of every set. Both matrices begin or end at a page that nobody may touch.
 TEST_P(Triangular, ProductAndSolveAreExactOnIntegers) {
   const blas::Level3& kernels = GetParam().level3;
-  for (const auto& [order, others] : {std::pair{1, 1},
-                                      {3, 30},
-                                      {8, 24},
-                                      {10, 7},
-                                      {33, 50},
-                                      {65, 13},
-                                      {131, 9},
-                                      {300, 5},
-                                      {515, 2},
-                                      {5, 1030}})
-    each_case([&](Side side, Uplo uplo, Op op, Diag diag) {
-      Matrix a = triangle(order, uplo, diag);
-      Matrix x = side == Left ? integers(order, others) : integers(others, order);
-      Matrix expected = x, b = x;
-      plain::xdtrmm(side, uplo, op, diag, x.m, x.n, 2, a.mat(), expected.mat());
-      kernels.xdtrmm(side, uplo, op, diag, x.m, x.n, 2, a.mat(), b.mat());
-      ASSERT_EQ(difference(b.v, expected.v), 0) << "product " << x.m << "x" << x.n;
-      kernels.xdtrsm(side, uplo, op, diag, x.m, x.n, 0.5, a.mat(), b.mat());
-      ASSERT_EQ(difference(b.v, x.v), 0) << "solve " << x.m << "x" << x.n;
+  for (const auto& [order, count] : {std::pair{1, 1}, {2, 17}, {3, 30}, {8, 24}, {10, 7}, {12, 12}, {23, 69}, {33, 50}, {65, 13},
+                                      {131, 9}, {300, 5}, {515, 2}, {5, 1030}, {17, 2051}}) {
+    Guarded a_pages((order + 3) * order), b_pages((order + 3) * (count + 3));
+    each_case([&](Letters l) {
+      Integers p(l, order, count);
+      const bool at_end = l.diag == NonUnit;
+      const CMat a{a_pages.hold(p.a.v, at_end), p.a.ld};
+      const DMat b{b_pages.hold(p.x.v, at_end), p.x.ld};
+      Matrix found = p.x;
+      kernels.xdtrmm(l.side, l.uplo, l.op, l.diag, found.m, found.n, 2, a, b);
+      found.v.assign(b.p, b.p + found.v.size());
+      ASSERT_TRUE(same(found, p.product, false)) << "product";
+      kernels.xdtrsm(l.side, l.uplo, l.op, l.diag, found.m, found.n, 0.5, a, b);
+      found.v.assign(b.p, b.p + found.v.size());
+      ASSERT_TRUE(same(found, p.x, false)) << "solve";
     });
+  }
 }
 
 // The reciprocal of a subnormal number overflows where the quotient does not. Zero divides as it does.
 TEST_P(Triangular, DiagonalsBesideTheOrdinary) {
-  for (const Side side : {Left, Right})
-    for (const auto& [own, b, x] : {std::tuple{0x1p-1060, 0x1p-1000, 0x1p60},
-                                    {-0x1p-1074, 0x1p-1074, -1.0},
-                                    {0.0, 1.0, HUGE_VAL},
-                                    {nan, 1.0, nan}}) {
-      Matrix a(2, 2), c(2, 2);
-      a.mat()(1, 1) = 2, a.mat()(1, 2) = 0, a.mat()(2, 2) = own;
-      for (idx i = 1; i <= 2; ++i)
-        for (idx j = 1; j <= 2; ++j) c.mat()(i, j) = b;
-      GetParam().level3.xdtrsm(side, Upper, Trans, NonUnit, 2, 2, 1, a.mat(), c.mat());
-      const double found = c.mat()(2, 2);
-      EXPECT_TRUE(found == x || (std::isnan(found) && std::isnan(x))) << char(side) << own << ": " << found;
-    }
+  for (const auto& [own, b, x] :
+       {std::tuple{0x1p-1060, 0x1p-1000, 0x1p60}, {-0x1p-1074, 0x1p-1074, -1.0}, {0.0, 1.0, HUGE_VAL}, {nan, 1.0, nan}})
+    for (const idx order : {1, 16, 19})
+      each_case([&](Letters l) {
+        if (l.diag == Unit) return;
+        // At the index that is solved last, so that it spoils no other.
+        const idx last = (l.side == Left) == ((l.uplo == Upper) == (l.op == Trans)) ? order : 1;
+        Matrix a(order, order), found = right_hand_sides(l, order, 19), expected = found;
+        a.fill_triangle(l, [] { return 1; }, [] { return 0; }).mat()(last, last) = own;
+        found.fill([&](idx, idx) { return b; });
+        expected.fill([&](idx i, idx j) { return (l.side == Left ? i : j) == last ? x : b; });
+        GetParam().level3.xdtrsm(l.side, l.uplo, l.op, l.diag, found.m, found.n, 1, a.mat(), found.mat());
+        ASSERT_TRUE(same(found, expected)) << own;
+      });
 }
 
 TEST_P(Triangular, AlphaZeroClearsAndReadsNothing) {
-  Matrix a(3, 3), b(3, 2), zero = b;
-  for (idx j = 1; j <= 2; ++j)
-    for (idx i = 1; i <= 3; ++i) zero.mat()(i, j) = 0;
+  Matrix zero(3, 2);
+  zero.fill([](idx, idx) { return 0; });
   for (const auto kernel : {GetParam().level3.xdtrsm, GetParam().level3.xdtrmm}) {
-    Matrix c = b;
-    kernel(Left, Upper, NoTrans, NonUnit, 3, 2, -0.0, a.mat(), c.mat());
-    EXPECT_EQ(difference(c.v, zero.v), 0);
+    Matrix b(3, 2);
+    kernel(Left, Upper, NoTrans, NonUnit, 3, 2, -0.0, {nullptr, 3}, b.mat());
+    EXPECT_TRUE(same(b, zero));
   }
 }
 
-TEST_P(Triangular, SameBitsAtAnyAddress) {
+// A signalling NaN turns quiet in any arithmetic, even times 1.
+TEST_P(Triangular, SmallProductLeavesAloneWhatKeepsItsValue) {
+  if (std::string name = GetParam().name; name.ends_with("def") || name == "tolv") GTEST_SKIP() << "no small product";
+  const double signalling = std::numeric_limits<double>::signaling_NaN();
+  each_case([&](Letters l) {
+    Integers p(l, 5, 5);
+    const idx first = (l.side == Left) == ((l.uplo == Upper) == (l.op == Trans)) ? 1 : 5;
+    double& kept = p.x.mat()(first, first) = signalling;
+    GetParam().level3.xdtrmm(l.side, l.uplo, l.op, l.diag, 5, 5, 1, p.a.mat(), p.x.mat());
+    EXPECT_EQ(std::memcmp(&kept, &signalling, 8) == 0, l.diag == Unit);
+  });
+}
+
+TEST_P(Triangular, SameBitsAtAnyAddressInAReproducibilityMode) {
+  ASSERT_EQ(mode, 0);
   for (const std::string replaced : {"def", "tolv", "brak"})
     if (replaced == GetParam().name) GTEST_SKIP() << "cnr_def takes its place where bits count";
-  const idx n = 150, others = 31;
-  std::vector<double> a(n * n + 1), b(n * others + 1);
-  for (double& v : a) v = small(1000) / 7e5;
-  for (idx i = 0; i < n; ++i) a[i * (n + 1)] = 1.1;
-  for (double& v : b) v = small(1000) / 7.0;
   for (const auto kernel : {GetParam().level3.xdtrsm, GetParam().level3.xdtrmm})
-    each_case([&](Side side, Uplo uplo, Op op, Diag diag) {
-      const idx rows = side == Left ? n : others;
-      std::vector<double> here = b, there(b.size() + 1), a_there(a.size() + 1);
-      std::copy(b.begin(), b.end(), there.begin() + 1);
-      std::copy(a.begin(), a.end(), a_there.begin() + 1);
-      kernel(side, uplo, op, diag, rows, n * others / rows, 3, {a.data(), n}, {here.data(), rows});
-      kernel(side, uplo, op, diag, rows, n * others / rows, 3, {&a_there[1], n}, {&there[1], rows});
-      there.erase(there.begin());
-      ASSERT_EQ(difference(here, there), 0);
-    });
+    for (const auto& [order, count] : {std::pair{151, 31}, {18, 150}, {275, 5}})
+      for (const double alpha : {1.0, 3.0})
+        each_case([&](Letters l) {
+          Matrix a(order, order), b = right_hand_sides(l, order, count);
+          a.fill_triangle(l, [] { return 1.1; }, [] { return draw(1000) / 7e3; });
+          b.fill([](idx, idx) { return draw(1000) / 7.0; });
+          Matrix moved_a(order, order, 0, 1), moved = right_hand_sides(l, order, count, 2, 3);
+          moved_a.fill(a.mat()), moved.fill(b.mat());
+          kernel(l.side, l.uplo, l.op, l.diag, b.m, b.n, alpha, a.mat(), b.mat());
+          kernel(l.side, l.uplo, l.op, l.diag, b.m, b.n, alpha, moved_a.mat(), moved.mat());
+          ASSERT_TRUE(same(Matrix(b).fill(moved.mat()), b));
+        });
 }
 
 std::string reports;
 
-TEST_P(Triangular, RefusedMemoryIsReportedOnceAndTheSolutionComplete) {
-  Matrix a = triangle(150, Upper, NonUnit), x = integers(7, 150), b = x;
-  plain::xdtrmm(Right, Upper, NoTrans, NonUnit, 7, 150, 1, a.mat(), b.mat());
+// What `call` reports when all memory is refused. Matrix products report for themselves.
+template <class Call>
+std::string without_memory(Call call) {
   serv::free_buffers();
   const auto malloc = std::exchange(tervam_malloc, [](std::size_t) -> void* { return nullptr; });
   const auto handler = serv::set_xerbla([](const char* name, const int* code, int length) {
     const std::string report = std::string(name, length) + std::to_string(*code);
-    if (report.starts_with("xtr")) reports += report;  // matrix products report for themselves
+    if (report.starts_with("xtr")) reports += report;
   });
-  reports.clear();
-  GetParam().level3.xdtrsm(Right, Upper, NoTrans, NonUnit, 7, 150, 1, a.mat(), b.mat());
+  call();
   tervam_malloc = malloc;
   serv::set_xerbla(handler);
-  EXPECT_EQ(difference(b.v, x.v), 0);
-  // The two sets that cut into blocks of 32 need no memory.
-  EXPECT_EQ(reports, std::string(GetParam().name).starts_with("brak") ? "" : "xtrsm1089");
+  return std::exchange(reports, "");
+}
+
+// Only leaves that do not fit the stack ask for memory.
+TEST_P(Triangular, RefusedMemoryIsReportedOnceAndTheResultComplete) {
+  const std::string name = GetParam().name;
+  const blas::Level3& kernels = GetParam().level3;
+  each_case([&](Letters l) {
+    const bool solve_asks = name.starts_with("avx"), product_asks = l.side == Left && (solve_asks || name == "brak3");
+    Integers p(l, 270, 13);
+    Matrix b = p.x;
+    EXPECT_EQ(without_memory([&] { kernels.xdtrmm(l.side, l.uplo, l.op, l.diag, b.m, b.n, 2, p.a.mat(), b.mat()); }),
+              product_asks ? "xtrmm1089" : "");
+    ASSERT_TRUE(same(b, p.product, false));
+    EXPECT_EQ(without_memory([&] { kernels.xdtrsm(l.side, l.uplo, l.op, l.diag, b.m, b.n, 0.5, p.a.mat(), b.mat()); }),
+              solve_asks ? "xtrsm1089" : "");
+    ASSERT_TRUE(same(b, p.x, false));
+  });
 }
 
 }  // namespace

@@ -83,6 +83,15 @@ INLINE bool subnormal_diagonal(const Block& t) {
   return !t.unit && has_subnormal(t.order, {t.a.p, t.a.row + t.a.column});
 }
 
+// f(i, j) for i below M and j below N, without a loop: what the two index can stay in registers.
+template <int M, int N, class F>
+INLINE void unrolled(F f) {
+#pragma clang loop unroll(full)
+  for (int i = 0; i < M; ++i)
+#pragma clang loop unroll(full)
+    for (int j = 0; j < N; ++j) f(i, j);
+}
+
 // --- right-hand sides in the lanes of a vector: they never meet, so each keeps the order of its own sums ---
 
 // The first `count` lanes, 1 to W of them. Nothing behind them is touched.
@@ -104,32 +113,35 @@ INLINE void store_some(double* p, idx count, V<W> v) {
 #endif
 }
 
-// Copies up to W positions from s, of up to W right-hand sides from r, to vectors `step` apart.
-INLINE void copy_in(const Block& t, idx s, idx r, double* to, idx step) {
-  const idx n = min(t.order - s, W), count = min(t.count - r, W);
-  if (!t.left) {
-    for (idx u = 0; u < n; ++u) store<W>(to + u * step, load_some(&t.b(s + u, r), count));
-    return;
+// Copies the right-hand sides of t to a panel or back. There they lie side by side, position after position
+// `step` apart, and zeros fill the last vector.
+template <bool in>
+[[gnu::noinline]] void copy(const Block& __restrict t, double* panel, idx step) {
+  const idx ld = t.b.column;
+  for (idx r = 0; r < t.count; r += W, panel += W) {
+    const idx count = min(t.count - r, W);
+    idx s = 0;
+    // Columns are turned square by square, as long as that takes fewer shuffles than single elements.
+    for (; t.left && t.order - s >= min(W, 4); s += W) {
+      const idx n = W > 4 ? min(t.order - s, W) : W, low = t.lowest(s, n), next = t.rising ? step : -step;
+      double *const columns = &t.b(low, r), *const rows = panel + low * step;
+      V<W> v[W];
+      for (int i = 0; i < W; ++i)
+        if (in) v[i] = i >= count ? V<W>{} : W > 4 ? load_some(columns + i * ld, n) : load<W>(columns + i * ld);
+        else v[i] = i < n ? load<W>(rows + i * next) : V<W>{};
+      transpose<W>(v);
+      for (int i = 0; i < W; ++i)
+        if (i < (in ? n : count)) in ? store<W>(rows + i * next, v[i]) : store_some(columns + i * ld, n, v[i]);
+    }
+    for (; s < t.order; ++s) {
+      double *const outside = &t.b(s, r), *const inside = panel + s * step;
+      if (!t.left) in ? store<W>(inside, load_some(outside, count)) : store_some(outside, count, load<W>(inside));
+      else if (in) store<W>(inside, count == W ? load<W>(CVec{outside, ld}, 1) : load<W>(CVec{outside, ld}, 1, count));
+      else
+        for (int l = 0; l < W; ++l)
+          if (l < count) outside[l * ld] = inside[l];
+    }
   }
-  const double* const first = &t.b(t.lowest(s, n), r);
-  V<W> v[W];
-  for (int l = 0; l < W; ++l) v[l] = l < count ? load_some(first + l * t.b.column, n) : V<W>{};
-  transpose<W>(v);
-  for (int i = 0; i < W; ++i)
-    if (i < n) store<W>(to + (t.rising ? i : n - 1 - i) * step, v[i]);
-}
-INLINE void copy_out(const Block& t, idx s, idx r, const double* from, idx step) {
-  const idx n = min(t.order - s, W), count = min(t.count - r, W);
-  if (!t.left) {
-    for (idx u = 0; u < n; ++u) store_some(&t.b(s + u, r), count, load<W>(from + u * step));
-    return;
-  }
-  double* const first = &t.b(t.lowest(s, n), r);
-  V<W> v[W];
-  for (int i = 0; i < W; ++i) v[i] = i < n ? load<W>(from + (t.rising ? i : n - 1 - i) * step) : V<W>{};
-  transpose<W>(v);
-  for (int l = 0; l < W; ++l)
-    if (l < count) store_some(first + l * t.b.column, n, v[l]);
 }
 
 // H right-hand sides: x[p] is position p of them all.
@@ -152,14 +164,12 @@ struct LastStrip {
   INLINE void set(idx p, V<W> v) const { store_some(first + p * step, count, v); }
 };
 
-// f(strip) for all rows of B, in place, H at a time as long as they last.
+// f(strip) for all rows of B from r on, in place: H at a time as long as they last, then fewer.
 template <int H, class F>
-INLINE void each_strip_of_rows(const Block& t, F f) {
-  idx r = 0;
-  if constexpr (H > W)
-    for (; r + H <= t.count; r += H) f(Strip<H>{&t.b(0, r), t.b.row});
-  for (; r + W <= t.count; r += W) f(Strip<W>{&t.b(0, r), t.b.row});
-  if (r < t.count) f(LastStrip{&t.b(0, r), t.b.row, t.count - r});
+INLINE void each_strip_of_rows(const Block& t, F f, idx r = 0) {
+  for (; r + H <= t.count; r += H) f(Strip<H>{&t.b(0, r), t.b.row});
+  if constexpr (H > W) each_strip_of_rows<H / 2>(t, f, r);
+  else if (r < t.count) f(LastStrip{&t.b(0, r), t.b.row, t.count - r});
 }
 
 // f(strip) for all columns of B, which have at most `short_column` elements, on a copy. The first `kept`
@@ -168,11 +178,13 @@ constexpr idx short_column = 10;
 
 template <class F>
 INLINE void each_strip_of_columns(const Block& t, idx kept, F f) {
-  alignas(64) double copy[short_column * W];
-  for (idx r = 0; r < t.count; r += W) {
-    for (idx s = 0; s < t.order; s += W) copy_in(t, s, r, copy + s * W, W);
-    f(Strip<W>{copy, W});
-    for (idx s = kept; s < t.order; s += W) copy_out(t, s, r, copy + s * W, W);
+  constexpr idx width = 64;  // a load waits for an earlier store to the same line: not too often
+  alignas(64) double panel[short_column * width];
+  for (idx first = 0; first < t.count; first += width) {
+    const Block part = t.sides(first, min(t.count - first, width));
+    copy<true>(part, panel, width);
+    for (idx r = 0; r < part.count; r += W) f(Strip<W>{panel + r, width});
+    copy<false>(part.positions(kept, t.order - kept), panel + kept * width, width);
   }
 }
 

@@ -31,7 +31,7 @@ template <class Facts>
   requires(!Facts::packs)
 void solve_leaf(const Block& t, double* work) {
   if (!t.left) {
-    if (!towards_diagonal<Job::solve>(t)) return solve_rows(t, false);
+    if (t.order <= 16 || !towards_diagonal<Job::solve>(t)) return solve_rows(t, false);
     pack_for_solve(t, work);
     solve_packed<false>(t, work);
   } else if constexpr (Facts::divides_left) {
@@ -44,8 +44,8 @@ void solve_leaf(const Block& t, double* work) {
 
 template <class Facts>
   requires(!Facts::packs)
-void multiply_leaf(const Block& t, double alpha, double* work) {
-  if (!t.left) return multiply_rows_packed(t, alpha, work);
+void multiply_leaf(const Block& t, double alpha, double*) {
+  if (!t.left) return multiply_rows(t, alpha);
   scale(t, alpha);
   multiply_in_pairs(t);
 }

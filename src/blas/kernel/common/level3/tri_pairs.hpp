@@ -31,12 +31,7 @@ struct Coefficients {
 // Downwards from the last term there are none of these.
 template <int Sign, bool downwards, int R, int C>
 INLINE void add_in_pairs(const Coefficients<R>& k, const double* x, idx ld, idx lead, double (&v)[R][C]) {
-  const auto all = [](auto f) {
-#pragma clang loop unroll(full)
-    for (int c = 0; c < C; ++c)
-#pragma clang loop unroll(full)
-      for (int r = 0; r < R; ++r) f(r, c);
-  };
+  const auto all = [](auto f) { unrolled<C, R>([&](int c, int r) { f(r, c); }); };
   const auto one = [&](idx i) { all([&](int r, int c) { v[r][c] += Sign * (k.a[r][i] * x[i + c * ld]); }); };
   idx i = 0;
   if (k.n >= lead + 2) {
@@ -72,7 +67,7 @@ INLINE double minus_edge(const Coefficients<R>& k, int r, const double* x, idx l
 }
 
 template <bool rising>
-void solve_pair(const Block t, idx p) {
+void solve_pair(const Block& __restrict t, idx p) {
   const Coefficients<2> k(t, p);
   const idx lead = rising && t.transposed ? sse_lead(&t.a(p + 1, 0)) : 0;
   const double first = 1 / t.own(p), second = 1 / t.own(p + 1), between = t.a(p + 1, p);
@@ -94,7 +89,7 @@ void solve_pair(const Block t, idx p) {
 }
 
 template <bool rising>
-void solve_odd_position(const Block t, idx p) {
+void solve_odd_position(const Block& __restrict t, idx p) {
   const Coefficients<1> k(t, p);
   const double reciprocal = 1 / t.own(p);
   each_columns(t.count, [&]<int C>(idx from) {
@@ -126,7 +121,7 @@ void solve_in_pairs(const Block& t) {
 // --- products ---
 
 // The 2 x 2 block on the diagonal first, then the other terms by rising index. B is multiplied by alpha already.
-inline void multiply_in_pairs(const Block t) {
+inline void multiply_in_pairs(const Block& __restrict t) {
   for (idx p = t.order - 2; p >= 0; p -= 2) {
     const Coefficients<2> k(t, p);
     const double first = t.own(p), second = t.own(p + 1), between = t.a(p + 1, p);

@@ -53,7 +53,7 @@ struct PairRules {
   }
   static Cuts multiply(const Shape& s) {
     constexpr Form f = Form::collect;
-    if (!s.left) return {{{128, 1024, f}, {64, 128, f}, {s.transposed ? 16 : 8, 32, f}}};
+    if (!s.left) return {{{128, 1024, f}, {64, 128, f}, {s.transposed ? 16 : 8, 128, f}}};
     if (!s.transposed) return {{{256, 2048, f}, {128, 512, f}, {128, 128, f}}};
     if (s.upper) return {{{256, 1024, f}, {128, 512, f}, {64, 128, f}}};
     return {{{512, 1024, f}, {64, 512, f}, {64, 32, f}}};

@@ -82,7 +82,7 @@ INLINE void small_positions(idx order, const SmallTriangle& a, X x, V<W>* old) {
 }
 
 template <bool trees, bool rising, Own own>
-void multiply_small(const Block t, const SmallTriangle& a) {
+void multiply_small(const Block& __restrict t, const SmallTriangle& a) {
   const auto strip = [&](auto x) {
     V<W> old[short_column];
     small_positions<trees, rising, own>(t.order, a, x, old);

@@ -43,7 +43,7 @@ INLINE V<W> short_dot(const Block& t, Strip<W> x, idx p, V<W> start) {
 // Eight sums in flight: two units, four cycles each.
 constexpr int chain_width = 8 * W;
 
-void solve_rows(const Block t, bool divide) {
+void solve_rows(const Block& __restrict t, bool divide) {
   const bool towards = towards_diagonal<Job::solve>(t);
   each_strip_of_rows<chain_width>(t, [&](auto x) {
     for (idx p = 0; p < t.order; ++p) {
@@ -53,7 +53,7 @@ void solve_rows(const Block t, bool divide) {
   });
 }
 
-void multiply_rows(const Block t, double alpha) {
+void multiply_rows(const Block& __restrict t, double alpha) {
   const bool towards = towards_diagonal<Job::multiply>(t);
   each_strip_of_rows<chain_width>(t, [&](auto x) {
     for (idx p = t.order; p-- > 0;) x.set(p, chain(t, x, p, alpha, towards, x[p] * (alpha * t.own(p))));
@@ -63,7 +63,7 @@ void multiply_rows(const Block t, double alpha) {
 // Many short columns: the corner that the tiles leave over.
 INLINE bool short_columns(const Block& t) { return t.order <= min(Dot::few_terms, short_column) && t.count > 2; }
 
-void solve_short_columns(const Block t) {
+void solve_short_columns(const Block& __restrict t) {
   each_strip_of_columns(t, 0, [&](Strip<W> x) {
     for (idx p = 0; p < t.order; ++p) {
       const V<W> rest = t.transposed ? short_dot<-1>(t, x, p, x[p]) : chain(t, x, p, -1, true, x[p]);
@@ -73,7 +73,7 @@ void solve_short_columns(const Block t) {
 }
 
 template <bool skips_zeros>
-void multiply_short_columns(const Block t) {
+void multiply_short_columns(const Block& __restrict t) {
   each_strip_of_columns(t, 0, [&](Strip<W> x) {
     for (idx p = t.order; p-- > 0;) {
       V<W> sum = x[p] * t.own(p);
@@ -122,7 +122,7 @@ INLINE double dot(const Block& t, idx p, idx r, double start) {
   return Dot::sum<Sign>(p, Column{&t.a(p, q)}, Column{&t.b(q, r)}, start);
 }
 
-void solve_columns(const Block t) {
+void solve_columns(const Block& __restrict t) {
   each_position<Job::solve>(t, [&](idx p, idx r) {
     const double rest = t.transposed ? dot<-1>(t, p, r, t.b(p, r)) : t.b(p, r);
     const double x = t.b(p, r) = t.unit ? rest : rest / t.a(p, p);
@@ -131,7 +131,7 @@ void solve_columns(const Block t) {
 }
 
 template <bool skips_zeros>
-void multiply_columns(const Block t, double alpha) {
+void multiply_columns(const Block& __restrict t, double alpha) {
   each_position<Job::multiply>(t, [&](idx p, idx r) {
     double& x = t.b(p, r);
     if (t.transposed) {

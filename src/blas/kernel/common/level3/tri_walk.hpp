@@ -14,6 +14,7 @@ namespace tri {
 // The block t, cut from the level `cut` on. Alpha is the factor of a product.
 template <Job job>
 void sweep(const Block& whole, const Cut* cut, double alpha, double* work) {
+  while (whole.order <= cut->order && whole.count <= cut->count) ++cut;
   if (cut->order == 0)
     return job == Job::solve ? solve_leaf<TriFacts>(whole, work) : multiply_leaf<TriFacts>(whole, alpha, work);
   const auto gemm = blas::SET::gemm.xdgemm;
