@@ -71,10 +71,11 @@ inline int draw(int limit) {
 inline testing::AssertionResult same(const Matrix& found, const Matrix& expected, bool signs = true) {
   for (std::size_t k = 0; k < found.v.size(); ++k) {
     const double x = found.v[k], y = expected.v[k];
-    if ((std::isnan(x) && std::isnan(y)) || (x == y && (!signs || std::signbit(x) == std::signbit(y)))) continue;
+    if ((std::isnan(x) && std::isnan(y)) || (x == y && (!signs || std::signbit(x) == std::signbit(y))))
+      continue;
     const idx at = idx(k) - found.shift;
-    return testing::AssertionFailure() << "(" << at % found.ld + 1 << ", " << at / found.ld + 1 << ") of " << found.m
-                                       << " x " << found.n << " is " << x << ", not " << y;
+    return testing::AssertionFailure() << "(" << at % found.ld + 1 << ", " << at / found.ld + 1 << ") of "
+                                       << found.m << " x " << found.n << " is " << x << ", not " << y;
   }
   return testing::AssertionSuccess();
 }

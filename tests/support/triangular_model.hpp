@@ -1,5 +1,5 @@
-// The triangular solves and products of each kernel set, rounding by rounding, one element at a time. Only the
-// matrix products between the diagonal blocks are the set's own.
+// The triangular solves and products of each kernel set, rounding by rounding, one element at a time. Only
+// the matrix products between the diagonal blocks are the set's own.
 #pragma once
 
 #include <algorithm>
@@ -67,7 +67,8 @@ class Model {
   const DMat b_;
   const bool left_ = l_.side == Left, upper_ = l_.uplo == Upper, transposed_ = l_.op == Trans;
   const bool unit_ = l_.diag == Unit, forward_ = left_ ? upper_ == transposed_ : upper_ != transposed_;
-  const bool avx512_ = name_ == "avx512_orq", fused_ = avx512_ || name_ == "avx2", wide_ = name_.starts_with("avx");
+  const bool avx512_ = name_ == "avx512_orq", fused_ = avx512_ || name_ == "avx2",
+             wide_ = name_.starts_with("avx");
   const bool old_ = !wide_ && !name_.starts_with("brak");
   const bool peels_ = name_ == "def" || name_ == "tolv" || name_ == "brak";
   Part all_;
@@ -78,7 +79,8 @@ class Model {
   // The terms of index i with the first `count` indices of the part, for right-hand side r.
   Terms terms(const Part& t, idx i, idx count, idx r, Turn turn, double factor) const {
     Terms list;
-    for (idx q = 0; q < count; ++q) list.push_back({factor * coefficient(i, t.indices[q]), x(t.indices[q], r)});
+    for (idx q = 0; q < count; ++q)
+      list.push_back({factor * coefficient(i, t.indices[q]), x(t.indices[q], r)});
     if (turn == away || (turn == by_index && !forward_)) std::ranges::reverse(list);
     return list;
   }
@@ -113,7 +115,8 @@ class Model {
     return p[0];
   }
   // Whole blocks go in turn to `sums` partial sums, after a lead to the 16-byte boundary behind `at`.
-  double split(double s, const Terms& list, std::size_t sums, std::size_t block, const double* at = nullptr) const {
+  double split(double s, const Terms& list, std::size_t sums, std::size_t block,
+               const double* at = nullptr) const {
     const std::size_t lead = peels_ && reinterpret_cast<std::uintptr_t>(at) % 16 != 0;
     if (list.size() < lead + block) return chain(s, list, false);
     const std::size_t end = lead + (list.size() - lead) / block * block;
@@ -139,9 +142,11 @@ class Model {
     const double sign = solving ? -1 : 1;  // a solve subtracts the sum of the plain terms
     for (std::size_t k = 0; k < blocks; ++k) p[k % 32] += sign * list[k].a * list[k].x;
     std::vector<double> w(4);
-    for (int u = 0; u < 4; ++u) w[u] = join({p[u], p[4 + u], p[8 + u], p[12 + u], p[16 + u], p[20 + u], p[24 + u], p[28 + u]}, 1);
+    for (int u = 0; u < 4; ++u)
+      w[u] = join({p[u], p[4 + u], p[8 + u], p[12 + u], p[16 + u], p[20 + u], p[24 + u], p[28 + u]}, 1);
     double singles = solving ? 0 : s;
-    for (std::size_t k = blocks; k < n; ++k) (k < n / 4 * 4 ? w[k % 4] : singles) += sign * list[k].a * list[k].x;
+    for (std::size_t k = blocks; k < n; ++k)
+      (k < n / 4 * 4 ? w[k % 4] : singles) += sign * list[k].a * list[k].x;
     return solving ? s - (join(w, 4) + singles) : join(w, 4) + singles;
   }
   const double* first_term(const Part& t, idx count, idx r) const {
@@ -165,7 +170,8 @@ class Model {
       if (order < 256) return {{256, 512}};
       if (left_) return {{order < 4096 ? 128 : 512, 512}, {128, 512}};
       if (order < 512) return {{128, 512}};
-      return order < 2048 || (order < 4096 && m_ < 200) ? Cuts{{128, 512}, {32, 512}} : Cuts{{512, 512}, {128, 512}};
+      return order < 2048 || (order < 4096 && m_ < 200) ? Cuts{{128, 512}, {32, 512}}
+                                                        : Cuts{{512, 512}, {128, 512}};
     }
     if (!old_) {
       const bool thousand = name_ == "brak3" ? left_ : left_ ? m_ >= 500 : serv::cpuhasulx();
@@ -173,7 +179,8 @@ class Model {
     }
     if (!left_) return {{256, 1024}, {128, 1024}, {64, 256}};
     if (name_ == "tolv") return transposed_ ? Cuts{{64, every}, {32, every}} : Cuts{{64, 1024}, {16, 1024}};
-    if (transposed_) return upper_ ? Cuts{{256, 1024}, {128, 512}, {64, 128}} : Cuts{{512, 1024}, {256, 512}, {64, 64}};
+    if (transposed_)
+      return upper_ ? Cuts{{256, 1024}, {128, 512}, {64, 128}} : Cuts{{512, 1024}, {256, 512}, {64, 64}};
     return {{1024, 512}, {256, 128}, {upper_ ? 64 : 128, upper_ ? 64 : 128}};
   }
 
@@ -193,7 +200,8 @@ class Model {
   void substitute(const Part& t, bool divide_right) const {
     each(t, true, [&](idx p, idx i, idx r) {
       const Terms list = terms(t, i, p, r, left_ == transposed_ ? by_index : towards, -1);
-      const double s = left_ && transposed_ ? dot(x(i, r), list, first_term(t, p, r), true) : chain(x(i, r), list, fused_);
+      const double s =
+          left_ && transposed_ ? dot(x(i, r), list, first_term(t, p, r), true) : chain(x(i, r), list, fused_);
       x(i, r) = left_ || divide_right ? s / own(i) : s * (1 / own(i));
     });
   }
@@ -211,7 +219,8 @@ class Model {
       const idx before = p / 2 * 2, pair = t.first + (r - t.first) / 2 * 2;
       const bool odd_row = before + 1 == t.order(), odd_column = pair == t.last;
       const Terms list = terms(t, i, before, r, odd_row && odd_column ? by_index : towards, -1);
-      const double* const second = odd_row || !transposed_ ? nullptr : &coefficient(t.indices[before + 1], t.indices[0]);
+      const double* const second =
+          odd_row || !transposed_ ? nullptr : &coefficient(t.indices[before + 1], t.indices[0]);
       double s = x(i, r);
       if (odd_row && odd_column) s = split(s, list, 8, 8, first_term(t, before, r));
       else if (!forward_) s = split(s, list, 2, 2);
@@ -224,7 +233,10 @@ class Model {
   }
 
   void solve_leaf(const Part& t) const {
-    if (old_) return !left_ ? substitute(t, false) : name_ == "tolv" ? solve_in_turn(t, true, false) : solve_in_pairs(t);
+    if (old_)
+      return !left_            ? substitute(t, false)
+             : name_ == "tolv" ? solve_in_turn(t, true, false)
+                               : solve_in_pairs(t);
     if (subnormal(t) && (avx512_ || !wide_)) return substitute(t, true);
     const idx group = avx512_ ? 8 : 4, order = left_ ? t.order() / group * group : t.order();
     const Part groups = t.sides(t.first, t.whole(group)), corner = groups.of(order, t.order());
@@ -238,9 +250,12 @@ class Model {
 
   Cuts product_cuts() const {
     const idx every = all_.last;
-    if (name_ == "brak") return left_ ? Cuts{{128, 1000}, {64, 1000}} : n_ > 8 ? Cuts{{128, 512}, {4, 512}} : Cuts{};
-    if (!old_) return left_ ? Cuts{{256, 1000}, {128, 1000}, {64, 1000}} : Cuts{{256, every}, {64, every}, {16, every}};
-    if (!left_) return {{128, 1024}, {64, 128}, {transposed_ ? 16 : 8, 32}};
+    if (name_ == "brak")
+      return left_ ? Cuts{{128, 1000}, {64, 1000}} : n_ > 8 ? Cuts{{128, 512}, {4, 512}} : Cuts{};
+    if (!old_)
+      return left_ ? Cuts{{256, 1000}, {128, 1000}, {64, 1000}}
+                   : Cuts{{256, every}, {64, every}, {16, every}};
+    if (!left_) return {{128, 1024}, {64, 128}, {transposed_ ? 16 : 8, 128}};
     if (!transposed_) return {{256, 2048}, {128, 512}, {128, 128}};
     return upper_ ? Cuts{{256, 1024}, {128, 512}, {64, 128}} : Cuts{{512, 1024}, {64, 512}, {64, 32}};
   }
@@ -282,13 +297,14 @@ class Model {
       double s = own(i) * x(i, r);
       if (before >= 0 && p > before) s += coefficient(i, t.indices[before]) * x(t.indices[before], r);
       if (before > 0)
-        s = split(s, terms(t, i, before, r, by_index, 1), 2, 2, transposed_ ? first_term(t, before, second) : nullptr);
+        s = split(s, terms(t, i, before, r, by_index, 1), 2, 2,
+                  transposed_ ? first_term(t, before, second) : nullptr);
       x(i, r) = s;
     });
   }
 
-  // A tree as text. A term alone is its product, "3(s)" adds the product of term 3 to s in one rounding, "D" is
-  // the old element; "[s t]" is a sum. The tenth term is ":".
+  // A tree as text. A term alone is its product, "3(s)" adds the product of term 3 to s in one rounding, "D"
+  // is the old element; "[s t]" is a sum. The tenth term is ":".
   static double tree(const char*& text, const Terms& list, double old) {
     const char c = *text++;
     if (c == 'D') return old;
@@ -303,15 +319,26 @@ class Model {
   }
   const char* tree_text(idx p, double alpha, bool leaf) const {
     if (unit_ && alpha == 1) {
-      static const char* const own_last[]{"D", "1(D)", "1(2(D))", "1(2(3(D)))", "[D 4(3(1(2)))]", "1(2(3(4(5(D)))))"};
-      static const char* const own_first[]{"D", "1(D)", "2(1(D))", "3(2(1(D)))", "4(3(2(1(D))))", "5(4(3(2(1(D)))))"};
-      static const char* const longer[]{"[1(3(5)) 2(4(6(D)))]", "[[4(6(D)) 5(7)] 1(2(3))]", "[[1(3) 2(4)] [5(7(D)) 6(8)]]"};
+      static const char* const own_last[]{"D",          "1(D)",           "1(2(D))",
+                                          "1(2(3(D)))", "[D 4(3(1(2)))]", "1(2(3(4(5(D)))))"};
+      static const char* const own_first[]{"D",          "1(D)",          "2(1(D))",
+                                           "3(2(1(D)))", "4(3(2(1(D))))", "5(4(3(2(1(D)))))"};
+      static const char* const longer[]{"[1(3(5)) 2(4(6(D)))]", "[[4(6(D)) 5(7)] 1(2(3))]",
+                                        "[[1(3) 2(4)] [5(7(D)) 6(8)]]"};
       if (p == 9) return forward_ ? "[[6(8(D)) 7(9)] 2([1(4) 3(5)])]" : "[[6(8(D)) 7(9)] 1([2(4) 3(5)])]";
       return p > 5 ? longer[p - 6] : forward_ ? own_last[p] : own_first[p];
     }
-    if (leaf && unit_ && forward_ && p > 5) return p == 6 ? "[[4(6) 7(5)] 1(2(3))]" : "[[1(3) 2(4)] [5(7) 8(6)]]";
-    static const char* const scaled[]{"1", "1(2)", "3(1(2))", "4(3(1(2)))", "5(4(3(1(2))))", "6(5(4(3(1(2)))))",
-                                      "[1(2(3)) [4(6) 5(7)]]", "[[1(3) 2(4)] [5(7) 6(8)]]", "[2([1(4) 3(5)]) [6(8) 7(9)]]",
+    if (leaf && unit_ && forward_ && p > 5)
+      return p == 6 ? "[[4(6) 7(5)] 1(2(3))]" : "[[1(3) 2(4)] [5(7) 8(6)]]";
+    static const char* const scaled[]{"1",
+                                      "1(2)",
+                                      "3(1(2))",
+                                      "4(3(1(2)))",
+                                      "5(4(3(1(2))))",
+                                      "6(5(4(3(1(2)))))",
+                                      "[1(2(3)) [4(6) 5(7)]]",
+                                      "[[1(3) 2(4)] [5(7) 6(8)]]",
+                                      "[2([1(4) 3(5)]) [6(8) 7(9)]]",
                                       "[1(2) [[3(5) 4(6)] [7(9) 8(:)]]]"};
     return scaled[p];
   }
@@ -319,7 +346,8 @@ class Model {
   void multiply_small(const Part& t, double alpha, bool leaf) const {
     each(t, false, [&](idx p, idx i, idx r) {
       Terms list = terms(t, i, p, r, by_index, alpha);
-      if (!fused_ || !unit_ || alpha != 1) list.insert(forward_ ? list.end() : list.begin(), {alpha * own(i), x(i, r)});
+      if (!fused_ || !unit_ || alpha != 1)
+        list.insert(forward_ ? list.end() : list.begin(), {alpha * own(i), x(i, r)});
       const char* text = tree_text(p, alpha, leaf);
       x(i, r) = fused_ ? tree(text, list, x(i, r)) : chain(-0.0, list, false);
     });
@@ -331,7 +359,8 @@ class Model {
       if (old_ || t.order() > 8) return multiply_unblocked(t, alpha);
       if (t.order() == 1) return set_.level1.dscal(count, alpha * own(i), {&x(i, t.first)});
       if (t.order() > 2 || !unit_ || alpha != 1) return multiply_small(t, alpha, true);
-      return set_.level1.xdaxpy(count, coefficient(i, t.indices[0]), {&x(t.indices[0], t.first)}, {&x(i, t.first)});
+      return set_.level1.xdaxpy(count, coefficient(i, t.indices[0]), {&x(t.indices[0], t.first)},
+                                {&x(i, t.first)});
     }
     if (old_) return scale(t, alpha), multiply_in_pairs(t);
     const Part groups = t.sides(t.first, t.whole(4));
@@ -339,7 +368,11 @@ class Model {
     each(tiles, false, [&](idx p, idx i, idx r) {
       x(i, r) = chain((p % 2 ? -0.0 : 0.0) + own(i) * x(i, r), terms(tiles, i, p, r, away, 1), false);
     });
-    add(set_.gemm.xdgemm, tiles, corner, 1);
+    each(tiles, false, [&](idx, idx i, idx r) {
+      const Terms list = terms(corner, i, corner.order(), r, by_index, 1);
+      if (!list.empty())
+        x(i, r) = transposed_ ? x(i, r) + chain(0, list, fused_) : chain(x(i, r), list, fused_);
+    });
     multiply_unblocked(corner, 1);
     multiply_unblocked(t.sides(groups.last + 1, t.last), 1);
   }

@@ -26,7 +26,8 @@ INSTANTIATE_TEST_SUITE_P(, Triangular, testing::ValuesIn(kernel_sets()),
 struct Integers {
   Matrix a, x, product;
 
-  Integers(Letters l, idx order, idx count) : a(order, order), x(right_hand_sides(l, order, count)), product(x) {
+  Integers(Letters l, idx order, idx count)
+      : a(order, order), x(right_hand_sides(l, order, count)), product(x) {
     a.fill_triangle(l, [] { return std::ldexp(draw(1) < 0 ? -1 : 1, draw(1)); }, [] { return draw(2); });
     product = x.fill([](idx, idx) { return draw(4); });
     plain::xdtrmm(l.side, l.uplo, l.op, l.diag, x.m, x.n, 2, a.mat(), product.mat());
@@ -36,8 +37,20 @@ struct Integers {
 // Sizes on both sides of the cuts of every set. Both matrices begin or end at a page that nobody may touch.
 TEST_P(Triangular, ProductAndSolveAreExactOnIntegers) {
   const blas::Level3& kernels = GetParam().level3;
-  for (const auto& [order, count] : {std::pair{1, 1}, {2, 17}, {3, 30}, {8, 24}, {10, 7}, {12, 12}, {23, 69}, {33, 50}, {65, 13},
-                                      {131, 9}, {300, 5}, {515, 2}, {5, 1030}, {17, 2051}}) {
+  for (const auto& [order, count] : {std::pair{1, 1},
+                                     {2, 17},
+                                     {3, 30},
+                                     {8, 24},
+                                     {10, 7},
+                                     {12, 12},
+                                     {23, 69},
+                                     {33, 50},
+                                     {65, 13},
+                                     {131, 9},
+                                     {300, 5},
+                                     {515, 2},
+                                     {5, 1030},
+                                     {17, 2051}}) {
     Guarded a_pages((order + 3) * order), b_pages((order + 3) * (count + 3));
     each_case([&](Letters l) {
       Integers p(l, order, count);
@@ -57,8 +70,10 @@ TEST_P(Triangular, ProductAndSolveAreExactOnIntegers) {
 
 // The reciprocal of a subnormal number overflows where the quotient does not. Zero divides as it does.
 TEST_P(Triangular, DiagonalsBesideTheOrdinary) {
-  for (const auto& [own, b, x] :
-       {std::tuple{0x1p-1060, 0x1p-1000, 0x1p60}, {-0x1p-1074, 0x1p-1074, -1.0}, {0.0, 1.0, HUGE_VAL}, {nan, 1.0, nan}})
+  for (const auto& [own, b, x] : {std::tuple{0x1p-1060, 0x1p-1000, 0x1p60},
+                                  {-0x1p-1074, 0x1p-1074, -1.0},
+                                  {0.0, 1.0, HUGE_VAL},
+                                  {nan, 1.0, nan}})
     for (const idx order : {1, 16, 19})
       each_case([&](Letters l) {
         if (l.diag == Unit) return;
@@ -85,7 +100,8 @@ TEST_P(Triangular, AlphaZeroClearsAndReadsNothing) {
 
 // A signalling NaN turns quiet in any arithmetic, even times 1.
 TEST_P(Triangular, SmallProductLeavesAloneWhatKeepsItsValue) {
-  if (std::string name = GetParam().name; name.ends_with("def") || name == "tolv") GTEST_SKIP() << "no small product";
+  if (std::string name = GetParam().name; name.ends_with("def") || name == "tolv")
+    GTEST_SKIP() << "no small product";
   const double signalling = std::numeric_limits<double>::signaling_NaN();
   each_case([&](Letters l) {
     Integers p(l, 5, 5);
@@ -137,13 +153,16 @@ TEST_P(Triangular, RefusedMemoryIsReportedOnceAndTheResultComplete) {
   const std::string name = GetParam().name;
   const blas::Level3& kernels = GetParam().level3;
   each_case([&](Letters l) {
-    const bool solve_asks = name.starts_with("avx"), product_asks = l.side == Left && (solve_asks || name == "brak3");
+    const bool solve_asks = name.starts_with("avx"),
+               product_asks = l.side == Left && (solve_asks || name == "brak3");
     Integers p(l, 270, 13);
     Matrix b = p.x;
-    EXPECT_EQ(without_memory([&] { kernels.xdtrmm(l.side, l.uplo, l.op, l.diag, b.m, b.n, 2, p.a.mat(), b.mat()); }),
+    EXPECT_EQ(without_memory(
+                  [&] { kernels.xdtrmm(l.side, l.uplo, l.op, l.diag, b.m, b.n, 2, p.a.mat(), b.mat()); }),
               product_asks ? "xtrmm1089" : "");
     ASSERT_TRUE(same(b, p.product, false));
-    EXPECT_EQ(without_memory([&] { kernels.xdtrsm(l.side, l.uplo, l.op, l.diag, b.m, b.n, 0.5, p.a.mat(), b.mat()); }),
+    EXPECT_EQ(without_memory(
+                  [&] { kernels.xdtrsm(l.side, l.uplo, l.op, l.diag, b.m, b.n, 0.5, p.a.mat(), b.mat()); }),
               solve_asks ? "xtrsm1089" : "");
     ASSERT_TRUE(same(b, p.x, false));
   });

@@ -6,7 +6,6 @@
 namespace {
 
 struct TriFacts : tri::TileRules {
-  static constexpr int vectors = 2;
   using Dot = tri::StartedDot<Order<4, 4, 16>>;
 };
 

@@ -6,7 +6,6 @@
 namespace {
 
 struct TriFacts : tri::TileRules {
-  static constexpr int vectors = 3;
   using Dot = tri::BlocksAndFoursDot;
 };
 

@@ -6,7 +6,6 @@
 namespace {
 
 struct TriFacts : tri::TileRules {
-  static constexpr int vectors = 3;
   static constexpr idx group = 8;
   static constexpr tri::Subnormal subnormal = tri::Subnormal::unblocked_leaf;
   static constexpr bool divides_right = false;

@@ -25,19 +25,21 @@ struct Positions {
   INLINE Positions from(idx i, idx j) const { return {p + i * row + j * column, row, column}; }
 };
 
-struct Block {
+// The same for all blocks of a call.
+struct Case {
+  bool left, transposed, unit;
+  bool rising;  // the positions rise with the indices
+};
+
+struct Block : Case {
   Positions<const double> a;  // a(p, q) is what position p takes of position q
   Positions<double> b;        // (position, right-hand side)
   idx order, count;           // of positions, of right-hand sides
-  bool left, transposed, unit;
-  bool rising;  // the positions rise with the indices
 
   INLINE Block positions(idx first, idx n) const {
-    return {a.from(first, first), b.from(first, 0), n, count, left, transposed, unit, rising};
+    return {*this, a.from(first, first), b.from(first, 0), n, count};
   }
-  INLINE Block sides(idx first, idx n) const {
-    return {a, b.from(0, first), order, n, left, transposed, unit, rising};
-  }
+  INLINE Block sides(idx first, idx n) const { return {*this, a, b.from(0, first), order, n}; }
   INLINE double own(idx p) const { return unit ? 1 : a(p, p); }
   // Which of n positions from `first` has the lowest index, and so the lowest address.
   INLINE idx lowest(idx first, idx n) const { return rising ? first : first + n - 1; }
@@ -49,14 +51,11 @@ INLINE Block block_of(Side side, Uplo uplo, Op op, Diag diag, idx m, idx n, CMat
   const bool across = left == transposed;  // a position takes from its column of A, not from its row
   const bool rising = across == (uplo == Upper);
   const idx order = left ? m : n, first = rising ? 1 : order, step = rising ? 1 : -1;
-  return {{&a(first, first), across ? step * a.ld : step, across ? step : step * a.ld},
+  return {{left, transposed, diag == Unit, rising},
+          {&a(first, first), across ? step * a.ld : step, across ? step : step * a.ld},
           {left ? &b(first, 1) : &b(1, first), left ? step : step * b.ld, left ? b.ld : 1},
           order,
-          left ? n : m,
-          left,
-          transposed,
-          diag == Unit,
-          rising};
+          left ? n : m};
 }
 
 // The n positions from `to` take alpha times their terms with the k positions from `from`, in one product.
@@ -86,10 +85,9 @@ INLINE bool subnormal_diagonal(const Block& t) {
 // f(i, j) for i below M and j below N, without a loop: what the two index can stay in registers.
 template <int M, int N, class F>
 INLINE void unrolled(F f) {
-#pragma clang loop unroll(full)
-  for (int i = 0; i < M; ++i)
-#pragma clang loop unroll(full)
-    for (int j = 0; j < N; ++j) f(i, j);
+  [&]<int... K>(Indices<int, K...>) __attribute__((always_inline)) {
+    [[clang::always_inline]] (f(K / N, K % N), ...);
+  }(__make_integer_seq<Indices, int, M * N>{});
 }
 
 // --- right-hand sides in the lanes of a vector: they never meet, so each keeps the order of its own sums ---
@@ -97,6 +95,7 @@ INLINE void unrolled(F f) {
 // The first `count` lanes, 1 to W of them. Nothing behind them is touched.
 INLINE V<W> load_some(const double* p, idx count) {
 #if defined(__AVX__) && !defined(__AVX512F__)
+  if (count == W) return load<W>(p);
   using Bits = long long __attribute__((vector_size(32)));
   return __builtin_ia32_maskloadpd256(reinterpret_cast<const V<4>*>(p), Bits{0, 1, 2, 3} < count);
 #else
@@ -113,35 +112,39 @@ INLINE void store_some(double* p, idx count, V<W> v) {
 #endif
 }
 
-// Copies the right-hand sides of t to a panel or back. There they lie side by side, position after position
-// `step` apart, and zeros fill the last vector.
+// Copies `count` right-hand sides from r, at most W, to a panel or back. There they lie side by side,
+// position after position `step` apart, and zeros fill the vector.
+template <bool in>
+INLINE void copy_vector(const Block& t, idx r, idx count, double* panel, idx step) {
+  const idx ld = t.b.column;
+  idx s = 0;
+  // Columns are turned square by square, as long as that takes fewer shuffles than single elements.
+  for (; t.left && t.order - s >= min(W, 4); s += W) {
+    const idx n = W > 4 ? min(t.order - s, W) : W, low = t.lowest(s, n), next = t.rising ? step : -step;
+    double *const columns = &t.b(low, r), *const rows = panel + low * step;
+    V<W> v[W]{};
+    for (int i = 0; i < W; ++i)
+      if (i < (in ? count : n)) v[i] = in ? load_some(columns + i * ld, n) : load<W>(rows + i * next);
+    transpose<W>(v);
+    for (int i = 0; i < W; ++i)
+      if (i < (in ? n : count)) in ? store<W>(rows + i * next, v[i]) : store_some(columns + i * ld, n, v[i]);
+  }
+#pragma clang loop unroll(disable) vectorize(disable)
+  for (; s < t.order; ++s) {
+    double *const outside = &t.b(s, r), *const inside = panel + s * step;
+    if (in) store<W>(inside, t.left ? load<W>(CVec{outside, ld}, 1, count) : load_some(outside, count));
+    else if (!t.left) store_some(outside, count, load<W>(inside));
+    else
+      for (int l = 0; l < W; ++l)
+        if (l < count) outside[l * ld] = inside[l];
+  }
+}
+// All right-hand sides.
 template <bool in>
 [[gnu::noinline]] void copy(const Block& __restrict t, double* panel, idx step) {
-  const idx ld = t.b.column;
-  for (idx r = 0; r < t.count; r += W, panel += W) {
-    const idx count = min(t.count - r, W);
-    idx s = 0;
-    // Columns are turned square by square, as long as that takes fewer shuffles than single elements.
-    for (; t.left && t.order - s >= min(W, 4); s += W) {
-      const idx n = W > 4 ? min(t.order - s, W) : W, low = t.lowest(s, n), next = t.rising ? step : -step;
-      double *const columns = &t.b(low, r), *const rows = panel + low * step;
-      V<W> v[W];
-      for (int i = 0; i < W; ++i)
-        if (in) v[i] = i >= count ? V<W>{} : W > 4 ? load_some(columns + i * ld, n) : load<W>(columns + i * ld);
-        else v[i] = i < n ? load<W>(rows + i * next) : V<W>{};
-      transpose<W>(v);
-      for (int i = 0; i < W; ++i)
-        if (i < (in ? n : count)) in ? store<W>(rows + i * next, v[i]) : store_some(columns + i * ld, n, v[i]);
-    }
-    for (; s < t.order; ++s) {
-      double *const outside = &t.b(s, r), *const inside = panel + s * step;
-      if (!t.left) in ? store<W>(inside, load_some(outside, count)) : store_some(outside, count, load<W>(inside));
-      else if (in) store<W>(inside, count == W ? load<W>(CVec{outside, ld}, 1) : load<W>(CVec{outside, ld}, 1, count));
-      else
-        for (int l = 0; l < W; ++l)
-          if (l < count) outside[l * ld] = inside[l];
-    }
-  }
+  idx r = 0;
+  for (; r + W <= t.count; r += W) copy_vector<in>(t, r, W, panel + r, step);
+  if (r < t.count) copy_vector<in>(t, r, t.count - r, panel + r, step);
 }
 
 // H right-hand sides: x[p] is position p of them all.
@@ -164,26 +167,34 @@ struct LastStrip {
   INLINE void set(idx p, V<W> v) const { store_some(first + p * step, count, v); }
 };
 
-// f(strip) for all rows of B from r on, in place: H at a time as long as they last, then fewer.
+// f(strip) for `count` right-hand sides that lie side by side, a multiple of W: H at a time as long as they
+// last, then fewer.
 template <int H, class F>
-INLINE void each_strip_of_rows(const Block& t, F f, idx r = 0) {
-  for (; r + H <= t.count; r += H) f(Strip<H>{&t.b(0, r), t.b.row});
-  if constexpr (H > W) each_strip_of_rows<H / 2>(t, f, r);
-  else if (r < t.count) f(LastStrip{&t.b(0, r), t.b.row, t.count - r});
+INLINE void each_strip(double* first, idx step, idx count, F f) {
+  for (; count >= H; count -= H, first += H) f(Strip<H>{first, step});
+  if constexpr (H > W) each_strip<H / 2>(first, step, count, f);
 }
 
-// f(strip) for all columns of B, which have at most `short_column` elements, on a copy. The first `kept`
+// The same for all rows of B, in place.
+template <int H, class F>
+INLINE void each_strip_of_rows(const Block& t, F f) {
+  const idx whole = round_down(t.count, W);
+  each_strip<H>(t.b.p, t.b.row, whole, f);
+  if (whole < t.count) f(LastStrip{&t.b(0, whole), t.b.row, t.count - whole});
+}
+
+// The same for all columns of B, which have at most `short_column` elements, on a copy. The first `kept`
 // positions are not written.
 constexpr idx short_column = 10;
 
-template <class F>
+template <int H, class F>
 INLINE void each_strip_of_columns(const Block& t, idx kept, F f) {
   constexpr idx width = 64;  // a load waits for an earlier store to the same line: not too often
   alignas(64) double panel[short_column * width];
   for (idx first = 0; first < t.count; first += width) {
     const Block part = t.sides(first, min(t.count - first, width));
     copy<true>(part, panel, width);
-    for (idx r = 0; r < part.count; r += W) f(Strip<W>{panel + r, width});
+    each_strip<H>(panel, width, round_up(part.count, W), f);
     copy<false>(part.positions(kept, t.order - kept), panel + kept * width, width);
   }
 }

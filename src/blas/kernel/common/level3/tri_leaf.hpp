@@ -21,8 +21,8 @@ INLINE void scale(const Block& t, double alpha) {
 
 // From the right, the tiles can take the terms in the order of the unblocked product.
 INLINE void multiply_rows_packed(const Block& t, double alpha, double* work) {
-  if (towards_diagonal<Job::multiply>(t)) multiply_packed<Terms::towards>(t, alpha, work);
-  else multiply_packed<Terms::away>(t, alpha, work);
+  if (towards_diagonal<Job::multiply>(t)) multiply_packed<Terms::towards>(t, 0, alpha, work);
+  else multiply_packed<Terms::away>(t, 0, alpha, work);
 }
 
 // --- the sets that go in pairs ---
@@ -33,10 +33,10 @@ void solve_leaf(const Block& t, double* work) {
   if (!t.left) {
     if (t.order <= 16 || !towards_diagonal<Job::solve>(t)) return solve_rows(t, false);
     pack_for_solve(t, work);
-    solve_packed<false>(t, work);
+    solve_packed<false, false>(t, work);
   } else if constexpr (Facts::divides_left) {
     pack_for_solve(t, work);
-    solve_packed<true>(t, work);
+    solve_packed<true, true>(t, work);
   } else {
     t.rising ? solve_in_pairs<true>(t) : solve_in_pairs<false>(t);
   }
@@ -57,15 +57,16 @@ template <class Facts>
 void solve_leaf(const Block& t, double* work) {
   const bool subnormal = subnormal_diagonal(t);
   if (!work || (subnormal && Facts::subnormal == Subnormal::unblocked_leaf)) return solve_unblocked(t, true);
-  const idx count = round_down(t.count, Facts::group), order = t.left ? round_down(t.order, Facts::group) : t.order;
+  const idx count = round_down(t.count, Facts::group),
+            order = t.left ? round_down(t.order, Facts::group) : t.order;
   const Block groups = t.sides(0, count);
   // The rows left over on the right have one chain each, which waits for every term. A tile has W of them.
   const bool rest_packed = !Facts::sums_apart && !t.left && towards_diagonal<Job::solve>(t);
   if (count > 0 || rest_packed) pack_for_solve(t.positions(0, order), work);
   const auto tiles = [&](const Block& part, bool divide) {
     if constexpr (Facts::subnormal == Subnormal::tiles)
-      if (divide) return solve_packed<true>(part, work);
-    solve_packed<false>(part, work);
+      if (divide) return (t.left ? solve_packed<true, true> : solve_packed<false, true>)(part, work);
+    (t.left ? solve_packed<true, false> : solve_packed<false, false>)(part, work);
   };
   if (count > 0 && order > 0) tiles(groups.positions(0, order), subnormal);
   if (count > 0 && order < t.order) {
@@ -82,13 +83,10 @@ void solve_leaf(const Block& t, double* work) {
 template <class Facts>
 void multiply_left(const Block& t, double* work) {
   constexpr idx group = 4;
-  const idx count = work ? round_down(t.count, group) : 0, corner = t.order % group, order = t.order - corner;
+  const idx count = work ? round_down(t.count, group) : 0, corner = t.order % group;
   const Block groups = t.sides(0, count);
-  if (count > 0 && order > 0) multiply_packed<Terms::left>(groups.positions(corner, order), 1, work);
-  if (count > 0 && corner > 0) {
-    add_terms(blas::SET::gemm.xdgemm, groups, corner, order, 0, corner, 1);
-    multiply_unblocked<Facts::skips_zeros>(groups.positions(0, corner), 1);
-  }
+  if (count > 0 && t.order > corner) multiply_packed<Terms::left>(groups, corner, 1, work);
+  if (count > 0 && corner > 0) multiply_unblocked<Facts::skips_zeros>(groups.positions(0, corner), 1);
   if (count < t.count) multiply_unblocked<Facts::skips_zeros>(t.sides(count, t.count - count), 1);
 }
 

@@ -120,7 +120,8 @@ void solve_in_pairs(const Block& t) {
 
 // --- products ---
 
-// The 2 x 2 block on the diagonal first, then the other terms by rising index. B is multiplied by alpha already.
+// The 2 x 2 block on the diagonal first, then the other terms by rising index. B is multiplied by alpha
+// already.
 inline void multiply_in_pairs(const Block& __restrict t) {
   for (idx p = t.order - 2; p >= 0; p -= 2) {
     const Coefficients<2> k(t, p);

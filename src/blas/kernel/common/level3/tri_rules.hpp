@@ -1,5 +1,5 @@
 // The words in which a set states how it solves and multiplies with a triangle, and what several sets share.
-// All of it but `vectors` and `order_on_stack` shows in the last bits of a result.
+// All of it but `order_on_stack` shows in the last bits of a result.
 #pragma once
 
 #include "base/views.hpp"
@@ -38,7 +38,6 @@ enum class Subnormal { whole_call, unblocked_leaf, tiles };
 // SSE2 and SSE3: leaves from the left go two rows at a time, on the caller's arrays.
 struct PairRules {
   static constexpr bool packs = false;
-  static constexpr int vectors = 4;  // of right-hand sides in a tile
   static constexpr idx order_on_stack = 64;
   static constexpr bool sums_apart = false;
   static constexpr Subnormal subnormal = Subnormal::whole_call;
@@ -86,7 +85,6 @@ struct TileRules {
 
 // SSSE3 and SSE4.2.
 struct NarrowTileRules : TileRules {
-  static constexpr int vectors = 4;
   static constexpr bool sums_apart = true;
   static constexpr Subnormal subnormal = Subnormal::unblocked_leaf;
   static constexpr idx small_left = 8, small_right = 0;

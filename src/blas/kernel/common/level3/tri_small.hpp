@@ -22,7 +22,9 @@ struct SmallTerms {
 
   static constexpr int position(int i) { return rising ? i - 1 : count - i; }
   INLINE V<W> operator()(int i) const { return x[position(i)] * a[position(i)]; }
-  INLINE V<W> operator()(int i, V<W> sum) const { return madd(x[position(i)], splat<W>(a[position(i)]), sum); }
+  INLINE V<W> operator()(int i, V<W> sum) const {
+    return madd(x[position(i)], splat<W>(a[position(i)]), sum);
+  }
   // Terms `first` to `last` are added to the sum, one after the other.
   INLINE V<W> operator()(int first, int last, V<W> sum) const {
     for (int i = first; i <= last; ++i) sum = (*this)(i, sum);
@@ -87,7 +89,7 @@ void multiply_small(const Block& __restrict t, const SmallTriangle& a) {
     V<W> old[short_column];
     small_positions<trees, rising, own>(t.order, a, x, old);
   };
-  if (t.left) each_strip_of_columns(t, own == Own::one, strip);
+  if (t.left) each_strip_of_columns<W>(t, own == Own::one, strip);
   else each_strip_of_rows<W>(t, strip);
 }
 
@@ -101,7 +103,8 @@ void multiply_small(const Block& t, double alpha, bool leaf) {
   }
   if (t.unit && alpha == 1) {
     if (t.order == 1) return;
-    return t.rising ? multiply_small<trees, true, Own::one>(t, a) : multiply_small<trees, false, Own::one>(t, a);
+    return t.rising ? multiply_small<trees, true, Own::one>(t, a)
+                    : multiply_small<trees, false, Own::one>(t, a);
   }
   if (!t.rising) return multiply_small<trees, false, Own::stored>(t, a);
   if constexpr (trees)

@@ -26,16 +26,17 @@ INLINE bool towards_diagonal(const Block& t) {
 template <class X>
 INLINE auto chain(const Block& t, X x, idx p, double factor, bool towards, V<X::lanes> sum) {
   const idx step = towards ? 1 : -1;
+#pragma clang loop unroll(disable)
   for (idx k = 0, q = towards ? 0 : p - 1; k < p; ++k, q += step)
     sum = madd(splat<X::lanes>(factor * t.a(p, q)), x[q], sum);
   return sum;
 }
 
-template <int Sign>
-INLINE V<W> short_dot(const Block& t, Strip<W> x, idx p, V<W> start) {
-  const auto term = [&](idx k, V<W> sum) {
+template <int Sign, int H>
+INLINE V<H> short_dot(const Block& t, Strip<H> x, idx p, V<H> start) {
+  const auto term = [&](idx k, V<H> sum) {
     const idx q = t.rising ? k : p - 1 - k;
-    return madd<Dot::fused>(splat<W>(Sign * t.a(p, q)), x[q], sum);
+    return madd<Dot::fused>(splat<H>(Sign * t.a(p, q)), x[q], sum);
   };
   return Dot::few<Sign>(p, term, start);
 }
@@ -61,12 +62,14 @@ void multiply_rows(const Block& __restrict t, double alpha) {
 }
 
 // Many short columns: the corner that the tiles leave over.
-INLINE bool short_columns(const Block& t) { return t.order <= min(Dot::few_terms, short_column) && t.count > 2; }
+INLINE bool short_columns(const Block& t) {
+  return t.order <= min(Dot::few_terms, short_column) && t.count > 2;
+}
 
 void solve_short_columns(const Block& __restrict t) {
-  each_strip_of_columns(t, 0, [&](Strip<W> x) {
+  each_strip_of_columns<4 * W>(t, 0, [&]<int H>(Strip<H> x) {
     for (idx p = 0; p < t.order; ++p) {
-      const V<W> rest = t.transposed ? short_dot<-1>(t, x, p, x[p]) : chain(t, x, p, -1, true, x[p]);
+      const V<H> rest = t.transposed ? short_dot<-1>(t, x, p, x[p]) : chain(t, x, p, -1, true, x[p]);
       x.set(p, t.unit ? rest : rest / t.a(p, p));
     }
   });
@@ -74,16 +77,16 @@ void solve_short_columns(const Block& __restrict t) {
 
 template <bool skips_zeros>
 void multiply_short_columns(const Block& __restrict t) {
-  each_strip_of_columns(t, 0, [&](Strip<W> x) {
+  each_strip_of_columns<4 * W>(t, 0, [&]<int H>(Strip<H> x) {
     for (idx p = t.order; p-- > 0;) {
-      V<W> sum = x[p] * t.own(p);
+      V<H> sum = x[p] * t.own(p);
       if (t.transposed) {
         sum = short_dot<1>(t, x, p, sum);
       } else if (!skips_zeros) {
         sum = chain(t, x, p, 1, false, sum);
       } else {
         sum = x[p] == 0 ? x[p] : sum;
-        for (idx q = p; q-- > 0;) sum = x[q] == 0 ? sum : madd(splat<W>(t.a(p, q)), x[q], sum);
+        for (idx q = p; q-- > 0;) sum = x[q] == 0 ? sum : madd(splat<H>(t.a(p, q)), x[q], sum);
       }
       x.set(p, sum);
     }
@@ -99,7 +102,8 @@ INLINE void each_position(const Block& t, F f) {
   constexpr idx together = 8;
   for (idx first = 0; first < t.count; first += together)
     for (idx k = 0; k < t.order; ++k)
-      for (idx r = first; r < min(first + together, t.count); ++r) f(job == Job::solve ? k : t.order - 1 - k, r);
+      for (idx r = first; r < min(first + together, t.count); ++r)
+        f(job == Job::solve ? k : t.order - 1 - k, r);
 }
 
 // The positions after q take `factor` times their coefficient of q.

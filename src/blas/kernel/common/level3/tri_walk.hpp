@@ -16,7 +16,8 @@ template <Job job>
 void sweep(const Block& whole, const Cut* cut, double alpha, double* work) {
   while (whole.order <= cut->order && whole.count <= cut->count) ++cut;
   if (cut->order == 0)
-    return job == Job::solve ? solve_leaf<TriFacts>(whole, work) : multiply_leaf<TriFacts>(whole, alpha, work);
+    return job == Job::solve ? solve_leaf<TriFacts>(whole, work)
+                             : multiply_leaf<TriFacts>(whole, alpha, work);
   const auto gemm = blas::SET::gemm.xdgemm;
   for (idx count, r = 0; r < whole.count; r += count) {
     const Block t = whole.sides(r, count = min(cut->count, whole.count - r));
