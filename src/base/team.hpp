@@ -39,8 +39,10 @@ struct Steps {
 template <class Body>
 idx parallel(idx threads, Body&& body) {
   if (threads <= 1) return body(Team{0, 1}), 1;
+  // As many as have buffer caches. Asked for more than the system can start, OpenMP ends the process.
+  constexpr idx Most = 1024;
   idx size = 1;
-#pragma omp parallel num_threads(static_cast<int>(threads))
+#pragma omp parallel num_threads(static_cast<int>(min(threads, Most)))
   {
     const Team team{omp_get_thread_num(), omp_get_num_threads()};
     body(team);

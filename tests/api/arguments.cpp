@@ -1,5 +1,5 @@
-// Wrong arguments of the public BLAS: the name and position that a host's handler receives, and outputs that
-// stay as they were.
+// The border of the public BLAS. For wrong arguments: the name and position that a host's handler receives,
+// and outputs that stay as they were.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
@@ -66,6 +66,8 @@ struct Argument {
   bool checked, is_letter;
   char letter;
   std::int64_t number, bad_number;  // the public routines read the lower half
+
+  void* address(double* data) { return !checked ? data : is_letter ? static_cast<void*>(&letter) : &number; }
 };
 std::vector<Argument> parse(const std::string& text) {
   std::vector<Argument> arguments;
@@ -102,9 +104,7 @@ TEST(Arguments, TheFirstWrongOneIsReportedAndNothingIsWritten) {
       for (std::size_t i = 0; i < count; ++i) {
         Argument& a = given[i];
         if (i >= first) a.letter = 'X', a.number = a.bad_number;
-        if (!a.checked) p.push_back(data.data());
-        else if (a.is_letter) p.push_back(&a.letter);
-        else p.push_back(&a.number);
+        p.push_back(a.address(data.data()));
       }
       reports.clear();
       invoke<void>(function, p);
@@ -116,6 +116,31 @@ TEST(Arguments, TheFirstWrongOneIsReportedAndNothingIsWritten) {
         EXPECT_EQ(data, before) << name;
       }
     }
+  }
+}
+
+// A table line that names the wrong routine would still compile.
+TEST(Names, PublicRoutinesAreTheInnerOnes) {
+  std::vector<Call> all{{"daxpy", "4 . . i . i"}, {"dcopy", "4 . i . i"},    {"dswap", "4 . i . i"},
+                        {"dscal", "4 . . i"},     {"drot", "4 . i . i . ."}, {"drotm", "4 . i . i ."},
+                        {"drotg", ". . . ."},     {"drotmg", ". . . . ."},   {"ddot", "4 . i . i"},
+                        {"dsdot", "4 . i . i"},   {"dnrm2", "4 . i"},        {"dasum", "4 . i"}};
+  all.insert(all.end(), std::begin(calls), std::end(calls));
+  for (const Call& call : all) {
+    const std::string name = call.routine;
+    const bool has_result = name.ends_with("dot") || name == "dnrm2" || name == "dasum";
+    std::vector<Argument> arguments = parse(call.arguments);
+    std::vector<double> data(64 * arguments.size() + 1);  // at the same address for both: sums may follow it
+    const auto after = [&](const std::string& symbol) {
+      for (std::size_t i = 0; i < data.size(); ++i) data[i] = 1 + double(i % 7);
+      std::vector<void*> p;
+      for (Argument& a : arguments) p.push_back(a.address(&data[64 * p.size()]));
+      void* const function = dlsym(RTLD_DEFAULT, symbol.c_str());
+      if (has_result) data.back() = invoke<double>(function, p);
+      else invoke<void>(function, p);
+      return data;
+    };
+    EXPECT_EQ(after(name + "_"), after("jorv_blas_" + name)) << name << " " << call.arguments;
   }
 }
 

@@ -1,5 +1,5 @@
 // Chooses the kernel set of the processor, once a process.
-#include <cstdlib>
+#include <initializer_list>
 
 #include "blas/blas.hpp"
 #include "serv/services.hpp"

@@ -19,21 +19,17 @@ int32_t number_setting(const char* name) {
   return getenv(name, text, sizeof text) > 0 ? static_cast<int32_t>(std::strtol(text, nullptr, 10)) : 0;
 }
 
-// Data and unified caches in the order that the processor lists them. Makers differ in the leaf, not in its
-// form; the second one matters where the processors of every maker count as tuned for.
+// Data and unified caches in the order that the processor lists them; some makers list none.
 void read_caches(const Processor& p, int32_t* table) {
-  for (const uint32_t leaf : {0x4u, 0x8000001Du}) {
-    if (leaf != 4 && (table[0] > 0 || !arvon_cpu_true())) break;
-    const uint32_t last_leaf = p.cpuid(leaf & 0x80000000, 0).eax;
-    for (uint32_t subleaf = 0; leaf <= last_leaf && table[0] < 4; ++subleaf) {
-      const Registers r = p.cpuid(leaf, subleaf);
-      const uint32_t type = r.eax & 0x1F, instructions = 2;
-      if (type == 0 || r.ebx == 0 || r.ecx == 0) break;
-      if (type == instructions) continue;
-      const uint32_t ways = (r.ebx >> 22) + 1, partitions = (r.ebx >> 12 & 0x3FF) + 1,
-                     line = (r.ebx & 0xFFF) + 1, sets = r.ecx + 1;
-      table[++table[0]] = static_cast<int32_t>(ways * partitions * line * sets);
-    }
+  if (p.cpuid(0, 0).eax < 4) return;
+  for (uint32_t subleaf = 0; table[0] < 4; ++subleaf) {
+    const Registers r = p.cpuid(4, subleaf);
+    const uint32_t type = r.eax & 0x1F, instructions = 2;
+    if (type == 0 || r.ebx == 0 || r.ecx == 0) break;
+    if (type == instructions) continue;
+    const uint32_t ways = (r.ebx >> 22) + 1, partitions = (r.ebx >> 12 & 0x3FF) + 1,
+                   line = (r.ebx & 0xFFF) + 1, sets = r.ecx + 1;
+    table[++table[0]] = static_cast<int32_t>(ways * partitions * line * sets);
   }
 }
 
