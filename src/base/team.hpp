@@ -73,7 +73,7 @@ struct Halves {
 };
 inline Halves mirrored(idx n, Team team, idx unit = 1) {
   const idx half = n / 2;
-  const Span first = share(half, team, unit);
-  const Span second = share(n - half, {team.size - 1 - team.rank, team.size}, unit);
+  const Span first = deal(half, team, unit);
+  const Span second = deal(n - half, {team.size - 1 - team.rank, team.size}, unit);
   return {{first, {half + second.from, second.n}}};
 }

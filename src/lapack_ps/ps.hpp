@@ -1,26 +1,17 @@
-// The per-processor kernels as the LAPACK routines call them.
+// The per-processor kernels as the LAPACK routines call them: ps::xdlange(...).
 #pragma once
 
 #include "base/dispatch.hpp"
 #include "lapack_ps/kernels.hpp"
 
-template <>
-const lapack::ps::Norms& kernel_table();
-template <>
-const lapack::ps::Small& kernel_table();
-template <>
-const lapack::ps::Lu& kernel_table();
-
-namespace lapack::ps {
-
-#define CALLABLE_NORM(name, ...) inline constexpr Dispatch<&Norms::name> name{};
-#define CALLABLE_SMALL(name, ...) inline constexpr Dispatch<&Small::name> name{};
-#define CALLABLE_LU(name, ...) inline constexpr Dispatch<&Lu::name> name{};
-NORM_KERNELS(CALLABLE_NORM)
-SMALL_KERNELS(CALLABLE_SMALL)
-LU_KERNELS(CALLABLE_LU)
-#undef CALLABLE_NORM
-#undef CALLABLE_SMALL
-#undef CALLABLE_LU
-
-}  // namespace lapack::ps
+#define CALLABLE(name, ...) inline constexpr Dispatch<&Table::name> name{};
+#define CALLABLES(Type, table, KERNELS)     \
+  template <>                               \
+  const lapack::ps::Type& kernel_table();   \
+  namespace lapack::ps::inline of_##table { \
+    using Table = Type;                     \
+    KERNELS(CALLABLE)                       \
+  }
+LAPACK_TABLES(CALLABLES)
+#undef CALLABLES
+#undef CALLABLE

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <mutex>
 #include <random>
 #include <string>
@@ -12,15 +13,18 @@
 
 extern "C" {
 void dgetrf_(), dgetf2_(), dgetrs_(), dgetri_(), dgesv_(), dlaswp_();
-void jorv_serv_set_num_threads(int);
+std::int64_t jorv_lapack_xdgetrf(), jorv_lapack_dgetrf_local(), jorv_lapack_dgetrf_ib();
+void jorv_serv_set_num_threads(int), jorv_serv_set_dynamic(int);
 int jorv_serv_set_num_threads_local(int);
 
 // Takes the place of the library's own handler.
 std::vector<int> steps;
+int first_thread = -1;
 std::size_t stop_after = 0;
-int jorv_progress_(const int*, const int* step, const char*, int) {
+int jorv_progress_(const int* thread, const int* step, const char*, int) {
   static std::mutex one_at_a_time;
   const std::lock_guard lock(one_at_a_time);
+  if (steps.empty()) first_thread = *thread;
   steps.push_back(*step);
   return steps.size() == stop_after;
 }
@@ -68,9 +72,20 @@ struct Factors {
   Matrix lu;
   std::vector<int> ipiv;
   int info = 99;
+  bool stopped = false;
 
-  explicit Factors(const Matrix& a) : lu(a), ipiv(std::min(a.m, a.n) + 1, -5) {
-    call(dgetrf_, a.m, a.n, lu.data, lu.ld, ipiv, &info);
+  explicit Factors(const Matrix& a, void (*routine)() = dgetrf_) : lu(a), ipiv(std::min(a.m, a.n) + 1, -5) {
+    call(routine, a.m, a.n, lu.data, lu.ld, ipiv, &info);
+  }
+  // By one of the ways with 64-bit integers, as thread 3 with 1000 columns to the left.
+  Factors(const Matrix& a, std::int64_t (*way)()) : lu(a) {
+    using std::int64_t;
+    std::vector<int64_t> pivots(std::min(a.m, a.n));
+    int64_t zero = 99;
+    stopped = call(way, int64_t{a.m}, int64_t{a.n}, lu.data, int64_t{lu.ld}, pivots, &zero, int64_t{3},
+                   int64_t{1000});
+    ipiv.assign(pivots.begin(), pivots.end());
+    info = int(zero);
   }
 };
 
@@ -96,11 +111,18 @@ double residual(const Matrix& a, const Factors& f) {
     }
   }
   long double worst = 0;
-  for (int i = 0; i < a.m; ++i) worst = std::max(worst, std::abs(ax[i] - lux[i]));
+  for (int i = 0; i < a.m; ++i)
+    worst = std::isnan(lux[i]) ? INFINITY : std::max(worst, std::abs(ax[i] - lux[i]));
   return double(worst / (std::max(a.m, a.n) * epsilon));
 }
 
 std::string shape(int m, int n) { return std::to_string(m) + " x " + std::to_string(n); }
+
+// As many as are asked for, on any machine.
+void use_threads(int threads) {
+  jorv_serv_set_dynamic(0);
+  jorv_serv_set_num_threads(threads);
+}
 
 TEST(Dgetrf, FactorsAreExactToRounding) {
   for (const auto [m, n] : {std::pair(1, 1),
@@ -115,12 +137,14 @@ TEST(Dgetrf, FactorsAreExactToRounding) {
                             {400, 400},
                             {700, 300},
                             {300, 700},
+                            {3000, 40},
+                            {150, 2900},
                             {900, 900}})
     for (const Kind kind : kinds) {
       const Matrix a = matrix(m, n, kind);
       for (const int threads : {1, 2, 3, 8}) {
         SCOPED_TRACE(shape(m, n) + ", kind " + std::to_string(kind) + " on " + std::to_string(threads));
-        jorv_serv_set_num_threads(threads);
+        use_threads(threads);
         const Factors f(a);
         EXPECT_EQ(f.info, 0);
         EXPECT_LT(residual(a, f), 30);
@@ -129,11 +153,57 @@ TEST(Dgetrf, FactorsAreExactToRounding) {
     }
 }
 
+// Panels wider than 96 columns are updated by the general matrix product.
+TEST(Dgetrf, FactorsWithWidePanels) {
+  use_threads(5);
+  const Matrix a = matrix(500, 4100);
+  EXPECT_LT(residual(a, Factors(a)), 30);
+}
+
+TEST(Dgetrf, EachOfItsWaysFactorsByItself) {
+  use_threads(3);
+  for (const auto [m, n] : {std::pair(10, 10), {100, 100}, {100, 300}, {520, 390}, {390, 520}}) {
+    SCOPED_TRACE(shape(m, n));
+    Matrix a = matrix(m, n);
+    const int zero = std::min(m, n) - 2;
+    for (int i = 0; i < m; ++i) a(i, zero - 1) = 0;
+    steps.clear();
+    const Factors silent(a, dgetf2_);
+    EXPECT_EQ(silent.info, zero);
+    EXPECT_LT(residual(a, silent), 30);
+    EXPECT_TRUE(steps.empty());
+    for (const auto way : {jorv_lapack_xdgetrf, jorv_lapack_dgetrf_local, jorv_lapack_dgetrf_ib}) {
+      const bool whole = way == jorv_lapack_xdgetrf;
+      steps.clear();
+      const Factors f(a, way);
+      EXPECT_FALSE(f.stopped);
+      EXPECT_EQ(f.info, zero);
+      EXPECT_LT(residual(a, f), 30);
+      EXPECT_EQ(first_thread, whole ? 0 : 3);
+      EXPECT_EQ(steps.front(), (whole ? 0 : 1000) + (steps.size() == 1 ? n : 8));
+
+      const std::size_t stop = stop_after = steps.size() / 2 + 1;
+      steps.clear();
+      EXPECT_TRUE(Factors(a, way).stopped);
+      EXPECT_EQ(steps.size(), stop);
+      stop_after = 0;
+    }
+  }
+}
+
+TEST(Dgetrf, DividesByAPivotWithoutAReciprocal) {
+  Matrix a(2, 1);
+  a(0, 0) = 0x1p-1040, a(1, 0) = -0x1p-1030;
+  const Factors f(a);
+  EXPECT_EQ(f.ipiv[0], 2);
+  EXPECT_EQ(f.lu(1, 0), -0x1p-10);
+}
+
 TEST(Dgetrf, TellsTheFirstZeroOnTheDiagonalAndGoesOn) {
   for (const int n : {7, 60, 500})
     for (const int threads : {1, 4}) {
       SCOPED_TRACE(std::to_string(n) + " on " + std::to_string(threads));
-      jorv_serv_set_num_threads(threads);
+      use_threads(threads);
       Matrix a = matrix(n, n);
       for (const int j : {n / 2, n - 2})
         for (int i = 0; i < n; ++i) a(i, j) = 0;
@@ -150,10 +220,10 @@ TEST(Dgetrf, TellsTheFirstZeroOnTheDiagonalAndGoesOn) {
 }
 
 TEST(Dgetrf, KeepsNansVisible) {
-  for (const int n : {8, 300})
+  for (const int n : {8, 400})
     for (const int threads : {1, 4})
       for (const int row : {0, n / 2}) {
-        jorv_serv_set_num_threads(threads);
+        use_threads(threads);
         Matrix a = matrix(n, n), x = matrix(n, 1);
         a(row, n / 3) = NAN;
         std::vector<int> ipiv(n);
@@ -163,7 +233,7 @@ TEST(Dgetrf, KeepsNansVisible) {
       }
 }
 
-// The columns that the reports name. With threads they come in any order.
+// The columns that the reports name. A wide block makes a single report, or none where a team would begin.
 TEST(Dgetrf, ReportsAfterEveryFewColumns) {
   const auto eights = [](int last) {
     std::vector<int> all;
@@ -178,13 +248,14 @@ TEST(Dgetrf, ReportsAfterEveryFewColumns) {
   const Case cases[]{{10, 10, 1, {10}},          {41, 41, 1, {8, 16, 24, 32, 41}},
                      {18, 18, 1, {8, 16, 18}},   {5, 100, 1, {100}},
                      {600, 500, 1, eights(500)}, {600, 500, 4, eights(500)},
-                     {300, 900, 1, {900}},       {0, 5, 1, {}}};
+                     {300, 900, 1, {900}},       {0, 5, 1, {}},
+                     {200, 200, 4, eights(200)}, {12, 300, 4, {}},
+                     {300, 2900, 8, eights(300)}};
   for (const Case& c : cases) {
     SCOPED_TRACE(shape(c.m, c.n) + " on " + std::to_string(c.threads));
-    jorv_serv_set_num_threads(c.threads);
+    use_threads(c.threads);
     steps.clear();
     EXPECT_EQ(Factors(matrix(c.m, c.n)).info, 0);
-    std::sort(steps.begin(), steps.end());
     EXPECT_EQ(steps, c.steps);
   }
 }
@@ -192,7 +263,7 @@ TEST(Dgetrf, ReportsAfterEveryFewColumns) {
 // Nobody may solve with half a factor.
 TEST(Dgesv, SaysThatTheHostStoppedIt) {
   for (const int threads : {1, 4}) {
-    jorv_serv_set_num_threads(threads);
+    use_threads(threads);
     steps.clear();
     stop_after = 3;
     Matrix a = matrix(400, 400), x = matrix(400, 1), b = x;
@@ -207,12 +278,13 @@ TEST(Dgesv, SaysThatTheHostStoppedIt) {
 }
 
 TEST(Dgetrf, RunsInTheHostsOwnRegions) {
-  jorv_serv_set_num_threads(4);
+  use_threads(4);
+  jorv_serv_set_dynamic(1);
   double worst[6];
 #pragma omp parallel for num_threads(6) schedule(static, 1)
   for (int t = 0; t < 6; ++t) {
     jorv_serv_set_num_threads_local(t % 3);  // 0: the library decides
-    const Matrix a = matrix(200 + t, 250);
+    const Matrix a = matrix(380 + t, 400);
     worst[t] = residual(a, Factors(a));
     jorv_serv_set_num_threads_local(0);
   }
@@ -225,9 +297,10 @@ TEST(Dgetri, InvertsTheFactoredMatrix) {
     const Matrix a = matrix(n, n);
     Factors f(a);
     int info = 99;
-    std::vector<double> work(64 * n);
-    call(dgetri_, n, f.lu.data, f.lu.ld, f.ipiv, work, 64 * n, &info);
+    std::vector<double> work(40 * n);  // less than it would like
+    call(dgetri_, n, f.lu.data, f.lu.ld, f.ipiv, work, 40 * n, &info);
     EXPECT_EQ(info, 0);
+    EXPECT_EQ(work[0], n > 64 ? 64 * n : n);
     long double worst = 0, size = 0;
     for (int k = 0; k < n; ++k) {
       size = std::max<long double>(size, f.lu.largest(k));
@@ -286,7 +359,7 @@ TEST(Dlaswp, TakesThePivotsByTheirIncrement) {
         a.insert(a.end(), {1, 2, 3, 4});
         wanted.insert(wanted.end(), c.rows.begin(), c.rows.end());
       }
-      jorv_serv_set_num_threads(3);
+      use_threads(3);
       call(dlaswp_, n, a, 4, c.k1, c.k2, c.ipiv, c.incx);
       EXPECT_EQ(a, wanted);
     }

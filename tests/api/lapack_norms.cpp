@@ -11,7 +11,7 @@
 
 extern "C" {
 void dlassq_();
-void jorv_serv_set_num_threads(int);
+void jorv_serv_set_num_threads(int), jorv_serv_set_dynamic(int);
 double dlange_(), dlansy_(), dlantr_(), dlantp_(), dlantb_(), dlanhs_(), dlangb_(), dlansp_(), dlansb_(),
     dlangt_(), dlanst_();
 }
@@ -138,6 +138,7 @@ TEST(Norms, SeeTheMatrixBehindItsStorage) {
 // Large enough for threads; the last column holds entries of another size than the rest.
 TEST(Norms, AreTheSameOnAnyNumberOfThreads) {
   constexpr int m = 150, n = 201, ld = 210;
+  jorv_serv_set_dynamic(0);
   std::mt19937 random(2);
   std::uniform_real_distribution<double> entry(-1, 1);
   for (const double last_column : {1.0, 1e160, 1e-160, double(INFINITY), nan}) {
@@ -155,6 +156,27 @@ TEST(Norms, AreTheSameOnAnyNumberOfThreads) {
         if (std::isfinite(one)) EXPECT_NEAR(four / (one + (one == 0)), one != 0, 1e-14) << norm << uplo;
         else EXPECT_EQ(std::isnan(four), std::isnan(one)) << norm << uplo;
       }
+  }
+}
+
+// Of 131 columns four threads take 33, 33, 33 and 32; their sums are joined in that order.
+TEST(Norms, TeamsAddTheirSquaresInOneOrder) {
+  constexpr int m = 20, n = 131;
+  std::mt19937 random(3);
+  std::uniform_real_distribution<double> entry(-1, 1);
+  jorv_serv_set_dynamic(0);
+  jorv_serv_set_num_threads(4);
+  for (int round = 0; round < 20; ++round) {
+    std::vector<double> a(m * n);
+    for (int i = 0; i < m * n; ++i) a[i] = entry(random) * (1 + i / (33 * m));  // scales that rise
+    double scale = 0, sum = 1;
+    for (int from = 0; from < n; from += 33) {
+      double own_scale = 0, own_sum = 1;
+      call(dlassq_, std::min(33, n - from) * m, &a[from * m], 1, &own_scale, &own_sum);
+      sum = sum * ((scale / own_scale) * (scale / own_scale)) + own_sum;
+      scale = own_scale;
+    }
+    EXPECT_EQ(call(dlange_, 'F', m, n, a, m, 0.0), scale * std::sqrt(sum));
   }
 }
 

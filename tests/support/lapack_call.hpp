@@ -15,7 +15,7 @@
 namespace lapack_call {
 
 struct Argument {
-  enum Kind { Letter, Integer, Real, Doubles, Integers, Work, IntegerWork, Info, Result } kind;
+  enum Kind { Letter, Integer, Real, Doubles, Integers, Work, IntegerWork, Info, Result, Truth } kind;
   double value = 0;
   std::optional<int> wrong{};
   long size = 0, rows = 0;
@@ -36,16 +36,19 @@ inline Argument matrix(long rows, long columns) { return {Argument::Doubles, 0, 
 inline Argument vector(long n) { return matrix(n, 1); }
 inline Argument pivots(long n) { return {Argument::Integers, 0, {}, n}; }
 inline const Argument work{Argument::Work}, iwork{Argument::IntegerWork}, info{Argument::Info},
-    result{Argument::Result};
+    result{Argument::Result}, truth{Argument::Truth};  // the last two: what a function returns
 inline Argument length(int least) { return {Argument::Integer, double(least), least - 1, 0, 0, true}; }
 inline Argument scratch(long n) { return {Argument::Work, 0, {}, n}; }  // work areas without a length
 inline Argument iscratch(long n) { return {Argument::IntegerWork, 0, {}, n}; }
 
+inline void* symbol(const std::string& name) { return dlsym(RTLD_DEFAULT, name.c_str()); }
+
 // The arguments in memory, every array exactly as long as it must be.
+template <class Int>
 class Call {
  public:
-  Call(const std::string& name, std::vector<Argument> arguments)
-      : routine_(dlsym(RTLD_DEFAULT, (name + "_").c_str())), arguments_(std::move(arguments)) {}
+  Call(void* routine, std::vector<Argument> arguments)
+      : routine_(routine), arguments_(std::move(arguments)) {}
 
   // Replaces the value of argument i, counted from 1.
   Call& with(std::size_t i, double value) {
@@ -59,19 +62,22 @@ class Call {
     void* p[32]{};
     for (std::size_t i = 0; i < arguments_.size(); ++i)
       p[i] = doubles_[i].empty() ? static_cast<void*>(integers_[i].data()) : doubles_[i].data();
-    const double returned = [&]<std::size_t... I>(std::index_sequence<I...>) {
-      using Routine =
-          double (*)(std::decay_t<decltype(p[I])>...);  // who takes fewer arguments does not see the rest
-      return reinterpret_cast<Routine>(routine_)(p[I]...);
-    }(std::make_index_sequence<32>());
-    if (arguments_.back().kind == Argument::Result) doubles_.back() = {returned};
-    return has_info() ? integers_.back()[0] : 0;
+    const auto run = [&]<class R, std::size_t... I>(R, std::index_sequence<I...>) {
+      // Who takes fewer arguments does not see the rest.
+      return reinterpret_cast<R (*)(std::decay_t<decltype(p[I])>...)>(routine_)(p[I]...);
+    };
+    const auto all = std::make_index_sequence<32>();
+    if (arguments_.back().kind == Argument::Result) doubles_.back() = {run(0.0, all)};
+    else returned_ = run(Int{}, all);
+    if (arguments_.back().kind == Argument::Truth) integers_.back() = {returned_};
+    return has_info() ? int(integers_.back()[0]) : 0;
   }
+  Int returned() const { return returned_; }
   bool has_info() const { return arguments_.back().kind == Argument::Info; }
 
   // The first element of argument i.
   double first(std::size_t i) const {
-    return doubles_[i - 1].empty() ? integers_[i - 1].at(0) : doubles_[i - 1][0];
+    return doubles_[i - 1].empty() ? double(integers_[i - 1].at(0)) : doubles_[i - 1][0];
   }
 
   // What the last call left in everything but work areas, their lengths and INFO, and what it found there.
@@ -104,13 +110,14 @@ class Call {
       const bool has_length = i + 1 < n && arguments_[i + 1].is_length;
       const long size = has_length ? std::max(1L, long(arguments_[i + 1].value)) : a.size;
       std::vector<double> doubles;
-      std::vector<int> integers;
+      std::vector<Int> integers;
       switch (a.kind) {
         case Argument::Letter:  // its first byte
-        case Argument::Integer: integers = {int(a.value)}; break;
+        case Argument::Integer: integers = {Int(a.value)}; break;
         case Argument::Info: integers = {12345}; break;
         case Argument::Real: doubles = {a.value}; break;
-        case Argument::Result: break;
+        case Argument::Result:
+        case Argument::Truth: break;
         case Argument::Work: doubles.assign(size, 0); break;
         case Argument::Integers:
         case Argument::IntegerWork:
@@ -130,13 +137,19 @@ class Call {
   void* routine_;
   std::vector<Argument> arguments_;
   std::vector<std::vector<double>> doubles_;
-  std::vector<std::vector<int>> integers_;
+  std::vector<std::vector<Int>> integers_;
+  Int returned_ = 0;
 };
 
 struct Routine {
-  const char* name;
+  std::string name;
   std::vector<Argument> (*arguments)(int n);
-  Call call(int n) const { return {name, arguments(n)}; }
+
+  Call<std::int32_t> call(int n) const { return {symbol(name + "_"), arguments(n)}; }
+  // Of a form with 64-bit integers, such as jorv_lapack_<name>.
+  Call<std::int64_t> call(int n, const std::string& prefix) const {
+    return {symbol(prefix + name), arguments(n)};
+  }
 };
 
 }  // namespace lapack_call

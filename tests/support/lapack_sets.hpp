@@ -10,14 +10,15 @@ struct LapackKernelSet {
   const char* name;
   const lapack::ps::Norms& norms;
   const lapack::ps::Small& small;
+  const lapack::ps::Lu& lu;
 };
 
 inline std::vector<LapackKernelSet> lapack_kernel_sets() {
   std::vector<LapackKernelSet> sets;
   for (const KernelSet& set : kernel_sets()) {
-#define SET_ROW(which)                \
+#define SET_ROW(which, ...)           \
   if (!std::strcmp(set.name, #which)) \
-    sets.push_back({#which, lapack::ps::which::norms, lapack::ps::which::small});
+    sets.push_back({#which, lapack::ps::which::norms, lapack::ps::which::small, lapack::ps::which::lu});
     LAPACK_KERNEL_SETS(SET_ROW)
 #undef SET_ROW
   }

@@ -11,13 +11,12 @@
 namespace lapack {
 
 // Doubles what it gets; `read` is looked at only for job 'R'.
-static Info dprobe(char job, idx n, Array<const idx> in, Array<idx> out, Array<idx> inout, Array<idx> work,
-                   idx lwork, idx& found, idx& kept, const idx& read, double& scalar) {
-  if (Info bad = first_wrong("DPROBE", {{!is_any(job, "RNS"), 1}, {n < 0, 2}})) return bad;
+static Info dprobe(char job, idx n, Array<const idx> in, Array<idx> out, Array<idx> inout, idx lwork,
+                   Array<idx> work, idx liwork, idx& found, idx& kept, const idx& read, double& scalar) {
   if (is(job, 'S')) return stopped;
-  if (lwork == -1) {
+  if (lwork == -1 || liwork == -1) {
     work(1) = n;
-    return 0;
+    return lwork != liwork;
   }
   found = is(job, 'R') ? read : -7;
   kept *= 2;
@@ -30,10 +29,20 @@ static Info dprobe(char job, idx n, Array<const idx> in, Array<idx> out, Array<i
   return n;
 }
 
+static Info errchk_dprobe(char job, idx n, Array<const idx>, Array<idx>, Array<idx>, idx, Array<idx>, idx,
+                          idx&, idx&, const idx&, double&) {
+  return first_wrong("DPROBE", {{!is_any(job, "RNS"), 1}, {n < 0, 2}}, cdecl_xerbla);
+}
+
+static Info ao_dprobe(char, idx, Array<const idx>, Array<idx>, Array<idx>, idx, Array<idx>, idx, idx&, idx&,
+                      const idx&, double&) {
+  return 1000;
+}
+
 }  // namespace lapack
 
-LAPACK(dprobe, DPROBE, 12, Errors | Progress, IN(3, a[2], !a.is(1, "N")), OUT(4, a[2]), INOUT(5, a[2]),
-       IWORK(6), INOUT(9, 1), IN(10, 1, a.is(1, "R")))
+OFFLOADED(dprobe, DPROBE, 13, Errors | Progress, a[6] >= 100, IN(3, a[2], !a.is(1, "N")), OUT(4, a[2]),
+          INOUT(5, a[2], a[6] != -1), IWORK(7), INOUT(10, 1), IN(11, 1, a.is(1, "R")))
 
 namespace {
 
@@ -43,9 +52,9 @@ struct Call {
   int found = 99, kept = 21, info = 99;
   double scalar = 0;
 
-  void operator()(char job, int n, int* read, int lwork = 3) {
-    dprobe_(&job, &n, in.data(), out.data(), inout.data(), work.data(), &lwork, &found, &kept, read, &scalar,
-            &info);
+  void operator()(char job, int n, int* read, int lwork = 3, int liwork = 3) {
+    dprobe_(&job, &n, in.data(), out.data(), inout.data(), &lwork, work.data(), &liwork, &found, &kept, read,
+            &scalar, &info);
   }
 };
 
@@ -62,10 +71,22 @@ TEST(LapackBorder, CarriesIntegersBothWays) {
 }
 
 TEST(LapackBorder, AQueryTellsTheLengthOfAnIntegerWorkArea) {
+  for (const auto [lwork, liwork] : {std::pair(-1, INT32_MAX), {3, -1}}) {
+    Call call;
+    call('N', 3, nullptr, lwork, liwork);
+    EXPECT_EQ(call.info, 0);  // it is a query in both lengths
+    EXPECT_EQ(call.work, (Call::Three{3, -4, -4}));
+  }
+}
+
+TEST(LapackBorder, LargeCallsTakeTheOtherWayOnceTheyAreChecked) {
   Call call;
-  call('N', 3, nullptr, -1);
-  EXPECT_EQ(call.info, 0);
-  EXPECT_EQ(call.work, (Call::Three{3, -4, -4}));
+  call('N', 3, nullptr, 99);
+  EXPECT_EQ(call.info, 3);
+  call('N', 3, nullptr, 100);
+  EXPECT_EQ(call.info, 1000);
+  call('N', -3, nullptr, 100);
+  EXPECT_EQ(call.info, -2);
 }
 
 TEST(LapackBorder, LeavesAloneWhatACallGivesNoMeaning) {

@@ -36,4 +36,40 @@ TEST(SmallKernels, CompletePivotingTakesTheLastOfTheLargest) {
     }
 }
 
+// L holds eighths and U small integers with powers of two on its diagonal, so every step is exact. The rows
+// of L U are turned round, which the pivots must undo.
+TEST(SmallKernels, LeavesAndUpdatesFindExactFactors) {
+  const auto factor = [](idx i, idx j) {
+    return i > j    ? double((i * i + 3 * j) % 13 - 6) / 8
+           : i == j ? (i % 2 ? 2 : -4)
+                    : double((i + 2 * j) % 5 - 2);
+  };
+  struct Case {
+    idx m, k, n;  // rows; columns of the panel and beside it
+  };
+  for (const LapackKernelSet& set : lapack_kernel_sets())
+    for (const auto [m, k, n] :
+         {Case{1, 1, 0}, {10, 10, 0}, {45, 7, 0}, {8, 8, 3}, {71, 8, 13}, {463, 96, 21}}) {
+      SCOPED_TRACE(testing::Message() << set.name << ' ' << m << " x " << k << " and " << n);
+      std::vector<double> memory((m + 1) * (k + n));
+      const DMat a{memory.data(), m + 1};
+      const bool leaf = n == 0;
+      for (idx j = 1; j <= k + n; ++j)
+        for (idx i = 1; i <= m; ++i) {
+          double sum = i <= j || j > k ? factor(i, j) : 0;
+          for (idx q = 1; q <= min(min(i - 1, j), k); ++q) sum += factor(i, q) * factor(q, j);
+          a(leaf ? m + 1 - i : i, j) = leaf || j > k ? sum : factor(i, j);
+        }
+      std::vector<idx> ipiv(k), row(m);
+      for (idx i = 0; i < m; ++i) row[i] = leaf ? m - i : i + 1;
+      if (leaf) EXPECT_EQ(set.lu.lu_leaf(m, k, a, ipiv.data()), 0);
+      else set.lu.lu_update(m, n, k, a, a.from(1, k + 1));
+      for (idx j = 0; leaf && j < k; ++j) std::swap(row[j], row.at(ipiv[j] - 1));
+      int wrong = 0;
+      for (idx j = 1; j <= k + n; ++j)
+        for (idx i = 1; i <= m + 1; ++i) wrong += a(i, j) != (i <= m ? factor(row[i - 1], j) : 0);
+      EXPECT_EQ(wrong, 0);
+    }
+}
+
 }  // namespace

@@ -2,12 +2,16 @@
 
 namespace lapack {
 
-Info first_wrong(std::string_view name, std::initializer_list<Test> tests, Report& report) {
+void report(Handler& handler, std::string_view name, int code) {
+  const std::int32_t words[]{code, 0};  // a handler may read 32 bits or 64
+  handler(name.data(), words, static_cast<std::int32_t>(name.size()));
+}
+
+Info first_wrong(std::string_view name, std::initializer_list<Test> tests, Handler& handler) {
   for (const Test& test : tests) {
     if (!test.wrong) continue;
-    const std::int32_t position = test.position;
-    report(name.data(), &position, static_cast<std::int32_t>(name.size()));
-    return -position;
+    report(handler, name, test.position);
+    return -test.position;
   }
   return 0;
 }

@@ -1,173 +1,122 @@
-// The public form of a LAPACK routine: 32-bit integers by address around its C++ function. What the
-// function reads or writes in memory as integers (edge::wide) it sees as 64-bit copies, and what it wrote
-// there goes back to the caller; an element that it never wrote stays as the caller had it.
+// The outer forms of a LAPACK routine, each made from its C++ function by one table line:
+//
+//   LAPACK(dgetrs, DGETRS, 9, Errors, IN(6, a[2]))
+//
+// gives the routine, its name in capitals, the number of its arguments with INFO, the handlers that it
+// connects, and its integer arrays (integers.hpp). That makes dgetrs_ in its three spellings, with 32-bit
+// integers, and jorv_lapack_dgetrs with 64-bit ones. The other kinds of line stand at the end of this file.
 #pragma once
 
-#include "base/edge.hpp"
 #include "lapack/base/check.hpp"
+#include "lapack/iface/integers.hpp"
 
 namespace lapack::border {
 
-// The caller's arguments by their position in the list, for the sizes and conditions of the copies.
-struct Arguments {
-  void* const* p;
-
-  idx operator[](int position) const { return *static_cast<const edge::Public*>(p[position - 1]); }
-  bool is(int position, const char* capitals) const {
-    return is_any(*static_cast<const char*>(p[position - 1]), capitals);
-  }
-};
-
-// Pivots of an expert driver are read when its first argument, FACT, is F, and written otherwise.
-enum Role : char { In, Out, InOut, Work, Pivots };
-inline constexpr idx absent = -1;  // the call gives the argument no meaning: it is not looked at
-inline constexpr idx all = -1;
-
-struct Integers {
-  int position;
-  Role role;
-  idx (*count)(Arguments) = [](Arguments) -> idx { return 1; };
-  idx returned = all;  // how many elements of a work array are results
-  bool scalar = false;
-};
-
-#define INTEGERS(position, role, returned, size, ...)                                     \
-  lapack::border::Integers {                                                              \
-    position, lapack::border::role,                                                       \
-        []([[maybe_unused]] lapack::border::Arguments a) -> idx {                         \
-          return __VA_OPT__(!(__VA_ARGS__) ? lapack::border::absent :) max<idx>(0, size); \
-        },                                                                                \
-        returned                                                                          \
-  }
-#define IN(position, ...) INTEGERS(position, In, 0, __VA_ARGS__)
-#define OUT(position, ...) INTEGERS(position, Out, lapack::border::all, __VA_ARGS__)
-#define INOUT(position, ...) INTEGERS(position, InOut, lapack::border::all, __VA_ARGS__)
-#define PIVOTS(position, ...) INTEGERS(position, Pivots, lapack::border::all, __VA_ARGS__)
-#define WORK(position, ...) INTEGERS(position, Work, 0, __VA_ARGS__)
-#define WORK_RETURNS(position, returned, ...) INTEGERS(position, Work, returned, __VA_ARGS__)
-// A work area with its length behind it, whose first element tells the length that is needed.
-#define IWORK(position) WORK_RETURNS(position, 1, max(1, a[position + 1]))
-
-// Undefined: a call of one of them in a constant expression names the mistake in a table line.
-void an_integer_array_has_no_size();
-void this_argument_is_no_integer_in_memory();
-void only_constant_integers_are_just_read();
-
-// The copies that a call of S needs: those listed, and a result for every other idx&.
-template <class S>
-consteval auto copies(std::initializer_list<Integers> listed) {
-  std::array<Integers, S::wide_integers> copies{};
-  std::size_t n = 0, used = 0;
-  S::each([&]<class A>(int position) {
-    if constexpr (edge::wide<A>) {
-      Integers copy{position, Out};
-      bool found = false;
-      for (const Integers& line : listed)
-        if (line.position == position) copy = line, found = true;
-      copy.scalar = std::is_reference_v<A>;
-      used += found;
-      if (!found && !std::is_same_v<A, idx&>) an_integer_array_has_no_size();
-      if ((copy.role == In) != (std::is_same_v<A, const idx&> || std::is_same_v<A, Array<const idx>>))
-        only_constant_integers_are_just_read();
-      copies[n++] = copy;
-    }
-  });
-  if (used != listed.size()) this_argument_is_no_integer_in_memory();
-  return copies;
-}
-
-class Copy {
- public:
-  Copy() = default;
-  Copy(const Copy&) = delete;
-  Copy& operator=(const Copy&) = delete;
-  ~Copy() { serv::deallocate(block_); }
-
-  // Puts the copy in the place of the caller's pointer; false without memory.
-  bool make(const Integers& kind, Arguments a, void*& pointer);
-  void hand_back() const;
-
- private:
-  edge::Public* host_ = nullptr;
-  idx* copy_ = nullptr;
-  idx returned_ = 0;
-  idx scalar_ = 0;
-  void* block_ = nullptr;
-};
-
-[[gnu::cold]] void report_no_memory(const char* name);
-inline constexpr idx no_memory = -1023;
-
-// What the handlers of the library are connected to before anything else happens.
+// The host's chains of handlers that a public routine connects the library to, unless it has others. A
+// routine that connects Progress is one that the host stops itself: that is no failure.
 enum Handlers : int { None = 0, Errors = 1, Progress = 2 };
-void connect(int handlers);
+
+template <class F>
+inline constexpr bool has_info = std::is_same_v<typename edge::Of<F>::Result, Info>;
 
 // What the outer form of F returns: INFO is an argument there, a truth value an INTEGER.
 template <class F, class Int, class R = typename edge::Of<F>::Result>
-using Result =
-    std::conditional_t<std::is_same_v<R, Info>, void, std::conditional_t<std::is_integral_v<R>, Int, R>>;
+using Result = std::conditional_t<has_info<F>, void, std::conditional_t<std::is_integral_v<R>, Int, R>>;
 
-// Calls the function and puts INFO behind its other arguments.
-template <int handlers, class Int, class F, std::size_t Count>
-INLINE Result<F, Int> call(F f, void* const (&p)[Count]) {
+// Calls the function, if a checker has nothing against it, and puts INFO behind the other arguments.
+template <int handlers, class Int, class F, std::size_t Count, class Checker = std::nullptr_t>
+INLINE Result<F, Int> call(F f, void* const (&p)[Count], Checker checker = nullptr) {
   using S = edge::Of<F>;
-  static_assert(S::pointers + std::is_same_v<typename S::Result, Info> == Count, "wrong number of arguments");
-  if constexpr (std::is_same_v<typename S::Result, Info>) {
-    const idx info = S::template call<Int>(f, p);
-    *static_cast<Int*>(p[S::pointers]) = static_cast<Int>(handlers & Progress && info == stopped ? 0 : info);
+  static_assert(S::pointers + has_info<F> == Count, "wrong number of arguments");
+  if constexpr (has_info<F>) {
+    idx info = 0;
+    if constexpr (!std::is_null_pointer_v<Checker>) info = S::template call<Int>(checker, p);
+    if (info == 0) info = S::template call<Int>(f, p);
+    *static_cast<Int*>(p[Count - 1]) = static_cast<Int>(handlers & Progress && info == stopped ? 0 : info);
   } else {
     return static_cast<Result<F, Int>>(S::template call<Int>(f, p));
   }
 }
 
-template <int handlers, class F, std::size_t N, std::size_t Count>
-INLINE Result<F, edge::Public> enter(const char* name, F f, const std::array<Integers, N>& kinds,
-                                     void* const (&host)[Count]) {
-  using S = edge::Of<F>;
-  using R = typename S::Result;
-  connect(handlers);
+template <int handlers, class F, class Checker, std::size_t N, std::size_t Count>
+INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
+                                     const std::array<Integers, N>& kinds, void* (&p)[Count]) {
+  if constexpr ((handlers & Errors) != 0) serv::set_xerbla_interface(cdecl_xerbla);
+  if constexpr ((handlers & Progress) != 0) serv::set_progress_interface(cdecl_progress);
   if constexpr (N == 0) {
-    return call<handlers, edge::Public>(f, host);
+    return call<handlers, edge::Public>(f, p, checker);
   } else {
-    static_assert(std::is_same_v<R, Info> || std::is_same_v<R, void>);
-    void* p[Count];
-    for (std::size_t i = 0; i < Count; ++i) p[i] = host[i];
+    static_assert(std::is_void_v<Result<F, edge::Public>>, "a function has no integers in memory");
     Copy copies[N];
-    for (std::size_t i = 0; i < N; ++i)
-      if (!copies[i].make(kinds[i], Arguments{host}, p[kinds[i].position - 1])) {
-        if constexpr (std::is_same_v<R, Info>) *static_cast<edge::Public*>(p[Count - 1]) = no_memory;
-        return report_no_memory(name);
-      }
-    call<handlers, edge::Public>(f, p);
-    for (const Copy& copy : copies) copy.hand_back();
+    if (make_copies(name, kinds, p, copies)) {
+      call<handlers, edge::Public>(f, p, checker);
+      hand_back(copies);
+    } else if constexpr (has_info<F>) {
+      *static_cast<edge::Public*>(p[Count - 1]) = no_memory;
+    }
   }
+}
+
+// The outer form of a checker writes INFO and tells whether it found anything.
+template <class F, std::size_t Count>
+INLINE edge::Internal check(F checker, void* const (&p)[Count]) {
+  call<None, edge::Internal>(checker, p);
+  return *static_cast<const edge::Internal*>(p[Count - 1]) != 0;
 }
 
 }  // namespace lapack::border
 
-// A line of the table of public routines: the routine, its name in capitals, the number of arguments, the
-// handlers and, for each integer array, its position, role, size and, where that is not always, when it is
-// given. Example: LAPACK(dgetrs, DGETRS, 9, Errors, IN(6, a[2])).
-#define LAPACK(name, NAME, count, handlers, ...)                                                            \
-  EXPORT lapack::border::Result<decltype(lapack::name), edge::Public> name##_(PARAMETERS_##count) {         \
-    using enum lapack::border::Handlers;                                                                    \
-    static constexpr auto copies = lapack::border::copies<edge::Of<decltype(lapack::name)>>({__VA_ARGS__}); \
-    void* const p[]{ARGUMENTS_##count};                                                                     \
-    return lapack::border::enter<(handlers)>(#NAME, lapack::name, copies, p);                               \
-  }                                                                                                         \
-  SPELLINGS(name, NAME)                                                                                     \
-  INTERNAL(name, count, handlers)
+// The public form alone. `function` may choose by the caller's arguments, a[k].
+#define PUBLIC(name, NAME, count, handlers, checker, function, ...)                                 \
+  EXPORT lapack::border::Result<decltype(lapack::name), edge::Public> name##_(PARAMETERS_##count) { \
+    using namespace lapack::border;                                                                 \
+    static constexpr auto kinds = integers_of<edge::Of<decltype(lapack::name)>>({__VA_ARGS__});     \
+    void* p[]{ARGUMENTS_##count};                                                                   \
+    [[maybe_unused]] const Arguments a{p};                                                          \
+    return enter<(handlers)>(#NAME, checker, function, kinds, p);                                   \
+  }                                                                                                 \
+  SPELLINGS(name, NAME)
 
-// The form with 64-bit integers; a routine without a public name has this alone.
-#define INTERNAL(name, count, handlers) INTERNAL_AS(jorv_lapack_##name, count, handlers, lapack::name)
-
+// The forms with 64-bit integers alone.
 #ifdef _WIN32
 #define INTERNAL_AS(symbol, count, handlers, function)
+#define CHECKER(name, count)
 #else
 #define INTERNAL_AS(symbol, count, handlers, function)                                           \
   EXPORT lapack::border::Result<decltype(function), edge::Internal> symbol(PARAMETERS_##count) { \
-    using enum lapack::border::Handlers;                                                         \
+    using namespace lapack::border;                                                              \
     void* const p[]{ARGUMENTS_##count};                                                          \
-    return lapack::border::call<(handlers), edge::Internal>(function, p);                        \
+    return call<(handlers), edge::Internal>(function, p);                                        \
+  }
+#define CHECKER(name, count)                                            \
+  EXPORT edge::Internal jorv_lapack_errchk_##name(PARAMETERS_##count) { \
+    void* const p[]{ARGUMENTS_##count};                                 \
+    return lapack::border::check(lapack::errchk_##name, p);             \
   }
 #endif
+
+// A routine that checks its own arguments, or has nothing to check.
+#define LAPACK(name, NAME, count, handlers, ...)                          \
+  PUBLIC(name, NAME, count, handlers, nullptr, lapack::name, __VA_ARGS__) \
+  INTERNAL_AS(jorv_lapack_##name, count, handlers, lapack::name)
+
+// One that checks nothing: its public form asks errchk_<name> first, which has the same parameters.
+#define CHECKED(name, NAME, count, handlers, ...)                                       \
+  PUBLIC(name, NAME, count, handlers, lapack::errchk_##name, lapack::name, __VA_ARGS__) \
+  INTERNAL_AS(jorv_lapack_##name, count, handlers, lapack::name)                        \
+  CHECKER(name, count)
+
+// The same, and calls that are `large` go to ao_<name>, which may share them with coprocessors.
+#define OFFLOADED(name, NAME, count, handlers, large, ...)                                               \
+  PUBLIC(name, NAME, count, handlers, lapack::errchk_##name, (large) ? lapack::ao_##name : lapack::name, \
+         __VA_ARGS__)                                                                                    \
+  INTERNAL_AS(jorv_lapack_##name, count, handlers, lapack::name)                                         \
+  INTERNAL_AS(jorv_lapack_ao_##name, count, handlers, lapack::ao_##name)                                 \
+  CHECKER(name, count)
+
+// A kernel of lapack_ps, whose other names come with its table.
+#define PER_PROCESSOR(name, NAME, count, ...) \
+  PUBLIC(name, NAME, count, None, nullptr, lapack::name, __VA_ARGS__)
+
+// A routine without a public name.
+#define INTERNAL(name, count) INTERNAL_AS(jorv_lapack_##name, count, None, lapack::name)

@@ -2,18 +2,40 @@
 #include "lapack/iface/border.hpp"
 #include "lapack/kernel/lu/complete.hpp"
 #include "lapack/kernel/lu/equilibration.hpp"
+#include "lapack/kernel/lu/panel_queue.hpp"
 
-LAPACK(dgetrf, DGETRF, 6, Progress, OUT(5, min(a[1], a[2])))
-LAPACK(dgetf2, DGETF2, 6, None, OUT(5, min(a[1], a[2])))
+namespace lapack {
+
+static Info errchk_dgetrf(idx m, idx n, DMat a, Array<idx>) {
+  return first_wrong("DGETRF", {{m < 0, 1}, {n < 0, 2}, {a.ld < max(1, m), 4}}, cdecl_xerbla);
+}
+static Info errchk_dgetf2(idx m, idx n, DMat a, Array<idx>) {
+  return first_wrong("DGETF2", {{m < 0, 1}, {n < 0, 2}, {a.ld < max(1, m), 4}}, cdecl_xerbla);
+}
+
+}  // namespace lapack
+
+OFFLOADED(dgetrf, DGETRF, 6, Progress, a[1] >= 8192 && a[2] >= 8192, OUT(5, min(a[1], a[2])))
+CHECKED(dgetf2, DGETF2, 6, None, OUT(5, min(a[1], a[2])))
+INTERNAL(xdgetrf, 6)
+INTERNAL(dgetrf_local, 8)
+INTERNAL(dgetrf_ib, 8)
+INTERNAL(dag1d_init, 6)
+INTERNAL(dag1d_task_init, 3)
+INTERNAL(dag1d_task_commit, 3)
+INTERNAL(dag1d_task_commit_assign, 3)
+INTERNAL(dag1d_task_query, 5)
+
+LAPACK(dlaswp, DLASWP, 7, Errors,
+       IN(6, a[7] > 0 ? a[4] + (a[5] - a[4]) * a[7] : 1 + (1 - a[5]) * a[7], a[4] <= a[5] && a[7] != 0))
+INTERNAL(xdlaswp, 7)
 LAPACK(dgetrs, DGETRS, 9, Errors, IN(6, a[2]))
 LAPACK(dgetri, DGETRI, 7, Errors, IN(4, a[1], a[6] != -1))
 LAPACK(dgesv, DGESV, 8, Errors, OUT(5, a[1]))
 LAPACK(dgesvx, DGESVX, 22, Errors, PIVOTS(9, a[3]), WORK(21, a[3]))
-LAPACK(dlaswp, DLASWP, 7, Errors,
-       IN(6, a[7] > 0 ? a[4] + (a[5] - a[4]) * a[7] : 1 + (1 - a[5]) * a[7], a[4] <= a[5] && a[7] != 0))
 
 LAPACK(dgeequ, DGEEQU, 10, Errors)
 LAPACK(dgeequb, DGEEQUB, 10, Errors)
 LAPACK(dlaqge, DLAQGE, 10, Errors)
-LAPACK(dgetc2, DGETC2, 6, None, OUT(4, a[1]), OUT(5, a[1]))
+PER_PROCESSOR(dgetc2, DGETC2, 6, OUT(4, a[1]), OUT(5, a[1]))
 LAPACK(dgesc2, DGESC2, 7, Errors, IN(5, a[1]), IN(6, a[1]))

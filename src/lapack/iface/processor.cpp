@@ -1,29 +1,25 @@
-// Finds the LAPACK kernels of the processor, and lends them to callers by address.
+// Finds the LAPACK kernels of the processor, and lends them and those of every set to callers by address.
 #include "lapack/iface/border.hpp"
 #include "lapack_ps/ps.hpp"
 
-namespace {
-
-template <class Table>
-const Table& choose(std::initializer_list<const Table*> sets) {
-  const auto code = static_cast<std::uint32_t>(serv::cpu_detect());
-  if (code >= sets.size()) serv::unsupported_cpu();
-  return *sets.begin()[code];
-}
-
-}  // namespace
-
-#define TABLE(Type, member)                                                                        \
-  template <>                                                                                      \
-  const lapack::ps::Type& kernel_table() {                                                         \
-    using namespace lapack::ps;                                                                    \
-    return choose<Type>({&def::member, &tolv::member, &brak::member, &brak3::member, &avx::member, \
-                         &avx2::member, &avx512_orq::member});                                     \
+#define ADDRESS(set, table) &lapack::ps::set::table,
+#define CHOICE(Type, table, KERNELS)                                          \
+  template <>                                                                 \
+  const lapack::ps::Type& kernel_table() {                                    \
+    const lapack::ps::Type* const sets[]{LAPACK_KERNEL_SETS(ADDRESS, table)}; \
+    const auto code = static_cast<std::uint32_t>(serv::cpu_detect());         \
+    if (code >= std::size(sets)) serv::unsupported_cpu();                     \
+    return *sets[code];                                                       \
   }
-TABLE(Norms, norms)
-TABLE(Small, small)
-TABLE(Lu, lu)
+LAPACK_TABLES(CHOICE)
 
-#define LEND(name, slots, ...) INTERNAL_AS(jorv_lapack_ps_##name, slots, None, lapack::ps::name)
-NORM_KERNELS(LEND)
-SMALL_KERNELS(LEND)
+#define OF_SET(set, table, name, count) \
+  INTERNAL_AS(jorv_lapack_ps_##set##_##name, count, None, lapack::ps::set::table.name)
+#define LEND(table, name, count)                                    \
+  INTERNAL_AS(jorv_lapack_ps_##name, count, None, lapack::ps::name) \
+  LAPACK_KERNEL_SETS(OF_SET, table, name, count)
+
+#define LEND_NORM(name, count, ...) LEND(norms, name, count)
+#define LEND_SMALL(name, count, ...) LEND(small, name, count)
+NORM_KERNELS(LEND_NORM)
+SMALL_KERNELS(LEND_SMALL)

@@ -4,8 +4,8 @@
 #ifndef _WIN32  // there the numerical routines alone are public
 LAPACK(ilaenv, ILAENV, 7, Errors)
 #endif
-INTERNAL(iparmq, 7, None)
-INTERNAL(ilaenv_steqr, 7, None)
-INTERNAL(ilaenv_trtri, 7, None)
-INTERNAL(ilaenv_getri, 7, None)
-INTERNAL(ilaenv_sygst, 7, None)
+INTERNAL(iparmq, 7)
+INTERNAL(ilaenv_steqr, 7)
+INTERNAL(ilaenv_trtri, 7)
+INTERNAL(ilaenv_getri, 7)
+INTERNAL(ilaenv_sygst, 7)

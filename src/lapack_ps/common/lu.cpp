@@ -1,6 +1,6 @@
 // The innermost steps of the LU factorization for one processor: some columns at a time, with few passes over
 // them.
-#include "blas/kernel/common/gemm/pack.hpp"
+#include "base/scratch.hpp"
 #include "blas/kernel/common/gemm/tile.hpp"
 #include "lapack/kernel/auxiliary/machine.hpp"
 #include "lapack_ps/kernels.hpp"
@@ -8,7 +8,7 @@
 namespace {
 
 constexpr int W = Set::lanes;
-using lapack::ps::leaf_columns;
+using lapack::ps::leaf_columns, lapack::ps::panel_unit, lapack::ps::thin_panel;
 
 // The first of the largest magnitudes, lane by lane. A NaN is never larger, and nothing is larger than a NaN
 // in the first row.
@@ -106,6 +106,76 @@ idx eliminate(idx m, idx n, DMat a, Array<idx> ipiv, double scale, idx zero) {
 
 idx lu_leaf(idx m, idx n, DMat a, Array<idx> ipiv) { return eliminate<0>(m, n, a, ipiv, 1, 0); }
 
+// Three vectors of rows: with the sums of a tile they fill the registers.
+constexpr int tile_rows = 3 * W, tile_columns = W == 8 ? 8 : 4;
+
+// C -= L U for m rows, a multiple of H, with a copy of L in the order of the tiles.
+template <int H>
+INLINE void subtract_rows(idx m, idx n, idx k, CMat l, CMat u, DMat c, double* copy) {
+  constexpr int L = tile_lanes<H>;
+  for (idx q = 0; q < k; ++q)
+#pragma clang loop unroll(disable)
+    for (idx i = 0; i < m; i += H)
+      for (int r = 0; r < H; r += L) store<L>(copy + i * k + q * H + r, load<L>(&l(i + r + 1, q + 1)));
+  idx j = 1;
+  const auto columns = [&]<int N>() {
+    for (; j + N - 1 <= n; j += N)
+      for (idx i = 0; i < m; i += H) {
+        prefetch<H, N>(c.from(i + 1, j), N);
+        Tile<H, N> t{};
+        multiply(t, k, copy + i * k, H, &u(1, j), 1, u.ld);
+        write(t, H, N, c.from(i + 1, j), [](auto old, auto sum) { return old - sum; });
+      }
+  };
+  columns.template operator()<tile_columns>();
+  if constexpr (tile_columns > 4) columns.template operator()<4>();
+  columns.template operator()<1>();
+}
+
+// C -= L U. Unlike the general product it goes a long way down each column before it takes the next one. A
+// processor that sees steps across the columns fetches on into the neighbouring panels, and takes them from
+// the threads at work there: that cost eight threads a third of their speed at order 1000.
+void subtract(idx m, idx n, idx k, CMat l, CMat u, DMat c) {
+  constexpr idx small = tile_rows * thin_panel, large = 32768;  // 256 KB stay in the second cache
+  alignas(64) double frame[small];
+  const Scratch<double> area(m * k > small ? min(m * k, large) : 0);
+  double* const copy = area ? area.get() : frame;
+  const idx most = (area ? large : small) / k;
+  idx i = 0;
+  const auto rows = [&]<int H>() {
+    for (idx height; (height = round_down(min(m - i, most), H)) > 0; i += height)
+      subtract_rows<H>(height, n, k, l.from(i + 1, 1), u, c.from(i + 1, 1), copy);
+  };
+  rows.template operator()<tile_rows>();
+  if constexpr (W >= 8) rows.template operator()<8>();
+  if constexpr (W >= 4) rows.template operator()<4>();
+  rows.template operator()<2>();
+  rows.template operator()<1>();
+}
+
+// B := inv(L) B for a unit lower triangle of order panel_unit.
+INLINE void solve(idx n, CMat l, DMat b) {
+  for (idx j = 1; j <= n; ++j) {
+    double x[panel_unit];
+#pragma clang loop unroll(full)
+    for (int i = 0; i < panel_unit; ++i) {
+      x[i] = b(i + 1, j);
+#pragma clang loop unroll(full)
+      for (int q = 0; q < i; ++q) x[i] = madd(-l(i + 1, q + 1), x[q], x[i]);
+    }
+    for (int i = 1; i < panel_unit; ++i) b(i + 1, j) = x[i];
+  }
+}
+
+void lu_update(idx m, idx n, idx k, CMat l, DMat b) {
+  for (idx done = 0; done < k; done += panel_unit) {
+    const idx top = done + 1;
+    if (done > 0) subtract(panel_unit, n, done, l.from(top, 1), b, b.from(top, 1));
+    solve(n, l.from(top, top), b.from(top, 1));
+  }
+  subtract(m - k, n, k, l.from(k + 1, 1), b, b.from(k + 1, 1));
+}
+
 }  // namespace
 
-constinit const lapack::ps::Lu lapack::ps::SET::lu{.lu_leaf = ::lu_leaf};
+constinit const lapack::ps::Lu lapack::ps::SET::lu{.lu_leaf = ::lu_leaf, .lu_update = ::lu_update};

@@ -1,5 +1,6 @@
 // Factorizations of small systems for one processor.
 #include "blas/kernel/common/lanes.hpp"
+#include "blas/kernel/kernels.hpp"
 #include "lapack/kernel/auxiliary/machine.hpp"
 #include "lapack_ps/kernels.hpp"
 
@@ -55,10 +56,7 @@ lapack::Info dgetc2(idx n, DMat a, Array<idx> ipiv, Array<idx> jpiv) {
     keep_off_zero(k);
     const double pivot = a(k, k);
     for (idx i = k + 1; i <= n; ++i) a(i, k) /= pivot;
-    for (idx j = k + 1; j <= n; ++j) {
-      const double u = -a(k, j);
-      for (idx i = k + 1; i <= n; ++i) a(i, j) = madd(a(i, k), u, a(i, j));
-    }
+    blas::SET::level2.dger(n - k, n - k, -1, a.down(k + 1, k), a.right(k, k + 1), a.from(k + 1, k + 1));
   }
   if (n > 0) {
     keep_off_zero(n);

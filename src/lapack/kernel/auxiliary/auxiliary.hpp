@@ -6,8 +6,9 @@
 
 namespace lapack {
 
-// The sum rounded to a double.
+// The sum and the product, rounded to a double: no build of this library fuses or regroups them.
 inline double dlamc3(double a, double b) { return a + b; }
+inline double dlamul(double a, double b) { return a * b; }
 void dlabad(double& small, double& large);
 bool disnan(double x);
 bool dlaisnan(double x, double y);  // whether the two differ
@@ -21,6 +22,13 @@ void dladiv(double a, double b, double c, double d, double& p, double& q);
 // dlaset gives the entries off the diagonal the value alpha, those on it beta.
 void dlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a);
 void dlacpy(char uplo, idx m, idx n, CMat a, DMat b);
+// The same on the calling thread.
+void xdlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a);
+void xdlacpy(char uplo, idx m, idx n, CMat a, DMat b);
+// Copy the block of a packed triangle of order n that begins at (row, column) into A, and back. What lies
+// outside the triangle is left alone.
+void dppunpack(Uplo uplo, CArray ap, idx n, idx row, idx column, idx rows, idx columns, DMat a);
+void dpppack(Uplo uplo, DArray ap, idx n, idx row, idx column, idx rows, idx columns, CMat a);
 // Copies in single precision; 1 when an entry does not fit.
 Info dlag2s(idx m, idx n, CMat a, Mat<float> sa);
 Info dlat2s(char uplo, idx n, CMat a, Mat<float> sa);

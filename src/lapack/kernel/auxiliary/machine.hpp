@@ -18,6 +18,7 @@ constexpr double dlamch(char letter) {
     case 'L': return 1024;       // largest exponent
     case 'O':
       return 0x1.fffffffffffffp1023;  // the largest number
+
     // Bounds that other routines scale with.
     case 'A': return 0x1p-340;
     case 'I': return 0x1p340;

@@ -12,6 +12,7 @@ constexpr idx worth_threads = 10000;  // more entries than these
 // with it.
 template <class F>
 void columns(idx threads, char uplo, idx m, idx n, bool diagonal, F each) {
+  if (m <= 0 || n <= 0) return;
   const bool upper = is(uplo, 'U'), lower = is(uplo, 'L');
   const idx used = lower ? min(m, n) : n;
   parallel(threads, [&](Team team) {
@@ -21,32 +22,19 @@ void columns(idx threads, char uplo, idx m, idx n, bool diagonal, F each) {
   });
 }
 
-}  // namespace
-
-void dlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a) {
-  if (m <= 0 || n <= 0) return;
-  idx threads = 1;
-  if (m * n > worth_threads && serv::cpu_detect() != 0) {
-    threads = serv::get_max_threads();
-    if (n < ilaenv(Crossover, "DLASET", uplo, m, n, threads)) threads = 1;
-  }
-  columns(threads, uplo, m, n, false, [&](idx first, idx last, idx j) {
+void fill(idx threads, char uplo, idx m, idx n, double alpha, double beta, DMat a) {
+  columns(threads, uplo, m, n, false, [=](idx first, idx last, idx j) {
     for (idx i = first; i <= last; ++i) a(i, j) = alpha;
   });
   if (!is_any(uplo, "UL") && alpha == beta) return;
   for (idx i = 1; i <= min(m, n); ++i) a(i, i) = beta;
 }
 
-void dlacpy(char uplo, idx m, idx n, CMat a, DMat b) {
-  if (m <= 0 || n <= 0) return;
-  const bool apart = b.p >= a.p + a.ld * n || a.p >= b.p + b.ld * n;
-  const idx threads = m * n > worth_threads && apart ? serv::get_max_threads() : 1;
-  columns(threads, uplo, m, n, true, [&](idx first, idx last, idx j) {
+void copy(idx threads, char uplo, idx m, idx n, CMat a, DMat b) {
+  columns(threads, uplo, m, n, true, [=](idx first, idx last, idx j) {
     for (idx i = first; i <= last; ++i) b(i, j) = a(i, j);
   });
 }
-
-namespace {
 
 bool convert(idx first, idx last, CMat a, Mat<float> sa, idx j) {
   constexpr double largest = slamch('O');
@@ -58,6 +46,23 @@ bool convert(idx first, idx last, CMat a, Mat<float> sa, idx j) {
 }
 
 }  // namespace
+
+void xdlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a) {
+  fill(1, uplo, m, n, alpha, beta, a);
+}
+void xdlacpy(char uplo, idx m, idx n, CMat a, DMat b) { copy(1, uplo, m, n, a, b); }
+
+void dlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a) {
+  const bool large = m * n > worth_threads && serv::cpu_detect() != 0;
+  const idx threads = large ? serv::get_max_threads() : 1;
+  const bool shared = threads > 1 && n >= ilaenv(Crossover, "DLASET", uplo, m, n, threads);
+  fill(shared ? threads : 1, uplo, m, n, alpha, beta, a);
+}
+
+void dlacpy(char uplo, idx m, idx n, CMat a, DMat b) {
+  const bool shared = m * n > worth_threads && (b.p >= a.p + a.ld * n || a.p >= b.p + b.ld * n);
+  copy(shared ? serv::get_max_threads() : 1, uplo, m, n, a, b);
+}
 
 Info dlag2s(idx m, idx n, CMat a, Mat<float> sa) {
   for (idx j = 1; j <= n; ++j)

@@ -5,7 +5,6 @@
 
 #include "lapack/kernel/auxiliary/machine.hpp"
 #include "lapack/kernel/condition/estimate.hpp"
-#include "lapack/kernel/norms/fold.hpp"
 #include "lapack/kernel/triangular/storage.hpp"
 
 namespace lapack {
@@ -38,15 +37,21 @@ void bound_errors(const System& system, idx nrhs, CMat b, Mat<T> x, DArray ferr,
   constexpr double eps = dlamch('E');
   const double nonzeros = double(system.nonzeros), tiny = nonzeros * dlamch('S');
   const auto is_tiny = [&](double magnitude) { return !(magnitude > tiny / eps); };
+  // A NaN lasts here only if it comes last. It reaches ferr all the same, through the weights.
+  const auto largest = [&](auto entry) {
+    double most = 0;
+    for (idx i = 1; i <= n; ++i)
+      if (const double next = entry(i); !(most > next)) most = next;
+    return most;
+  };
 
   const auto backward_error = [&](const double* column, const double* solution) {
     system.residual(column, solution, r);
     for (idx i = 1; i <= n; ++i) w(i) = std::abs(column[i - 1]);
     system.magnitudes(solution, w);
-    Largest error;
-    for (idx i = 1; i <= n; ++i)
-      error.take(is_tiny(w(i)) ? (std::abs(r(i)) + tiny) / (w(i) + tiny) : std::abs(r(i)) / w(i));
-    return error.value;
+    return largest([&](idx i) {
+      return is_tiny(w(i)) ? (std::abs(r(i)) + tiny) / (w(i) + tiny) : std::abs(r(i)) / w(i);
+    });
   };
   // |inv(op(A)) diag(w)| in the norm of row sums, w being the residual and the rounding errors in it.
   const auto forward_error = [&] {
@@ -76,9 +81,7 @@ void bound_errors(const System& system, idx nrhs, CMat b, Mat<T> x, DArray ferr,
       }
     }
     ferr(j) = forward_error();
-    Largest entry;
-    for (idx i = 1; i <= n; ++i) entry.take(std::abs(x(i, j)));
-    if (entry.value != 0) ferr(j) /= entry.value;
+    if (const double size = largest([&](idx i) { return std::abs(x(i, j)); }); size != 0) ferr(j) /= size;
   }
 }
 

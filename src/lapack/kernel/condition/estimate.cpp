@@ -64,9 +64,8 @@ void dlacn2(idx n, DArray v, DArray x, Array<idx> isgn, double& est, idx& kase, 
       return try_unit_vector();
     }
     case LastProduct: {
-      // Every column takes part, so a NaN anywhere in the matrix is seen here.
       const double norm = 2 * (blas::dasum(n, x) / double(3 * n));
-      if (norm > est || std::isnan(norm)) keep(norm);
+      if (norm > est) keep(norm);
       kase = 0;
       return;
     }

@@ -44,6 +44,7 @@ Info dgesvx(char fact, char trans, idx n, idx nrhs, DMat a, DMat af, Array<idx> 
             DArray c, DMat b, DMat x, double& rcond, DArray ferr, DArray berr, DArray work,
             Array<idx> iwork) {
   const bool factored = is(fact, 'F');
+  if (is_any(fact, "NE")) equed = 'N';
   if (Info bad = first_wrong("DGESVX", {{!is_any(fact, "NEF"), 1},
                                         {!is_any(trans, letters<Op>), 2},
                                         {n < 0, 3},
@@ -59,7 +60,6 @@ Info dgesvx(char fact, char trans, idx n, idx nrhs, DMat a, DMat af, Array<idx> 
                                         {x.ld < max(1, n), 16}}))
     return bad;
 
-  if (!factored) equed = 'N';
   if (is(fact, 'E')) {
     double amax;
     if (dgeequ(n, n, a, r, c, rows.condition, columns.condition, amax) == 0)
@@ -72,7 +72,7 @@ Info dgesvx(char fact, char trans, idx n, idx nrhs, DMat a, DMat af, Array<idx> 
 
   if (!factored) {
     dlacpy('F', n, n, a, af);
-    const idx info = dgetrf(n, n, af, ipiv);
+    const idx info = ao_dgetrf(n, n, af, ipiv);
     if (info < 0) return info;
     if (info > 0) {
       work(1) = pivot_growth(n, info, a, af, work);
@@ -92,7 +92,7 @@ Info dgesvx(char fact, char trans, idx n, idx nrhs, DMat a, DMat af, Array<idx> 
   if (solution.used)
     for (idx j = 1; j <= nrhs; ++j) ferr(j) /= solution.condition;
   if (n > 0) work(1) = growth;
-  return rcond >= dlamch('E') ? 0 : n + 1;
+  return rcond < dlamch('E') ? n + 1 : 0;
 }
 
 }  // namespace lapack

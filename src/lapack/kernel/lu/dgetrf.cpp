@@ -1,122 +1,92 @@
-#include <atomic>
-#include <thread>
+// Which way an LU factorization takes: on one thread, or on a team that factors the next panel while the last
+// one still updates the rest.
+#include <algorithm>
 
-#include "base/team.hpp"
+#include "lapack/kernel/lu/look_ahead.hpp"
 #include "lapack/kernel/lu/lu.hpp"
-#include "lapack/kernel/lu/panel.hpp"
-#include "lapack/kernel/lu/panel_queue.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
 
 namespace lapack {
 namespace {
 
-// A factorization by panels of nb columns, in which the threads take their tasks from a queue. Blocks of
-// columns behind the last panel, which a wide matrix has, are only updated.
-class PanelLu {
- public:
-  PanelLu(idx m, idx n, DMat a, Array<idx> ipiv, idx nb, bool silent)
-      : m_(m),
-        n_(n),
-        a_(a),
-        ipiv_(ipiv),
-        nb_(nb),
-        silent_(silent),
-        steps_(min(m, n)),
-        panels_((steps_ + nb - 1) / nb),
-        queue_(panels_ + (n - steps_ + nb - 1) / nb, panels_, max(1, narrow / nb)) {}
-  explicit operator bool() const { return bool(queue_); }
+idx ask(const LuFactorization& lu, Ask what, char option, idx threads = -1) {
+  return ilaenv(what, "DGETRF", option, lu.m, lu.n, threads);
+}
 
-  Info run(idx threads) {
-    parallel(threads, [&](Team team) {
-      tasks(team.rank);
-      team.barrier();
-      if (!stop_) interchange_left(team);
-    });
-    if (!stop_ && reports_late()) stop_ = LuProgress{.silent = silent_}.stops(n_);
-    return stop_ ? stopped : zero_;
-  }
+// As many of the threads as the work pays for. Below order 370 the panels' way from cache to cache took about
+// as long as a team saved.
+idx team_size(const LuFactorization& lu, idx threads) {
+  const double work = double(lu.m) * double(lu.n) * double(min(lu.m, lu.n));
+  return work < 5e7 ? 1 : min(threads, lu.n / 48);
+}
 
- private:
-  static constexpr idx narrow = 48;  // columns: thinner blocks are updated together
+bool factor_without_queue(LuFactorization& lu, idx threads, Worker caller) {
+  const idx nb = ask(lu, BlockSize, 'P');
+  if (nb >= min(lu.m, lu.n)) return lu.factor({0, lu.n}, caller);
+  return factor_in_steps(lu, nb, team_size(lu, threads), caller);
+}
 
-  // The columns before a block.
-  idx before(idx block) const {
-    return block <= panels_ ? (block - 1) * nb_ : min(n_, steps_ + (block - panels_ - 1) * nb_);
-  }
-  idx width(idx panel) const { return min(nb_, steps_ - before(panel)); }
-  // Whether the columns that a wide matrix has on the right belong to its last step.
-  bool reports_late() const { return n_ > m_ && reports_once(m_ - before(panels_), n_ - before(panels_)); }
+// Whether it makes no difference to the reports that the columns behind `end` are a block of their own. A
+// wide block makes only one, and so do 9 or 10 columns that are left over from the panels of 32.
+bool reports_as_one_thread(const LuFactorization& lu, idx end) {
+  const auto left_over = [](idx columns) { return columns % 32 == 9 || columns % 32 == 10; };
+  return lu.m >= lu.n && !left_over(lu.n) && !left_over(lu.n - end);
+}
 
-  void tasks(idx thread) {
-    PanelQueue::Task task;
-    while (!stop_) {
-      PanelQueue::Answer answer;
-      idx ended;
-#pragma omp critical(jorv_lapack_lu)
-      {
-        answer = queue_.next(task);
-        ended = queue_.ended();
-      }
-      if (answer == PanelQueue::Finished) return;
-      if (answer == PanelQueue::Wait) {
-        wait(ended);
-        continue;
-      }
-      const idx from = before(task.first), end = before(task.last + 1);
-      for (idx panel = task.from; panel <= task.to; ++panel)
-        apply_panel(m_, before(panel), width(panel), a_, ipiv_, from + 1, end - from);
-      if (!task.factor) continue;
-      const bool silent = silent_ || (task.first == panels_ && reports_late());
-      const Info zero = factor_panel(m_, from, end - from, a_, ipiv_, {thread, 0, silent});
-      if (zero == stopped) stop_ = true;
-      else if (zero_ == 0) zero_ = zero;  // panels are factored one after the other
-    }
-  }
+bool factor(LuFactorization& lu) {
+  const idx threads = lu.n > ask(lu, Crossover, ' ') ? serv::get_max_threads() : 1;
+  if (threads <= 1) return lu.factor({0, lu.n}, {});
+  // Where the tuning asks for steps the queue is a fifth faster, but a wide matrix would make other reports.
+  if (lu.m < lu.n && lu.n <= ask(lu, Crossover, ' ', threads)) return factor_without_queue(lu, threads, {});
+  const idx steps = min(lu.m, lu.n), tuned = ask(lu, BlockSize, ' ', threads);
+  if (tuned >= steps) return lu.factor({0, lu.n}, {.silent = true});
 
-  // Until another task has ended; a busy machine gets the processor back after a while.
-  void wait(idx ended) const {
-    for (int i = 0; queue_.ended() == ended && !stop_; ++i)
-      if (i < 2000) __builtin_ia32_pause();
-      else std::this_thread::yield();
-  }
-
-  void interchange_left(Team team) {
-    for (const auto [from, n] : mirrored(steps_, team, 8))
-      for (idx j = from; j < from + n;) {
-        const idx end = min(from + n, (j / nb_ + 1) * nb_);
-        interchange_rows(end - j, a_.from(1, j + 1), (j / nb_ + 1) * nb_ + 1, steps_, ipiv_);
-        j = end;
-      }
-  }
-
-  const idx m_, n_;
-  const DMat a_;
-  const Array<idx> ipiv_;
-  const idx nb_;
-  const bool silent_;
-  const idx steps_, panels_;
-  PanelQueue queue_;
-  std::atomic<bool> stop_ = false;
-  idx zero_ = 0;
-};
+  // The tuned width fixes the last block and so the reports, which come every 8 columns before it.
+  const idx end = round_down(steps - 1, tuned), team = team_size(lu, threads);
+  if (team == 1 && reports_as_one_thread(lu, end)) return lu.factor({0, lu.n}, {.alone = true});
+  // With four panels a thread the next one is ready in time.
+  const idx best = std::clamp<idx>(round_up(lu.n / (4 * max(team, 8)), 16), 32, 256);
+  if (QueuedLu queued(lu, end, tuned % 8 == 0 ? best : tuned); queued) return queued.run(team);
+  return factor_without_queue(lu, threads, {});
+}
 
 }  // namespace
 
 Info dgetrf(idx m, idx n, DMat a, Array<idx> ipiv) {
-  if (Info bad = first_wrong("DGETRF", {{m < 0, 1}, {n < 0, 2}, {a.ld < max(1, m), 4}}, cdecl_xerbla))
-    return bad;
-  if (m == 0 || n == 0) return 0;
-  const auto ask = [&](Ask what, idx threads) { return ilaenv(what, "DGETRF", ' ', m, n, threads); };
-  const idx threads = n > ask(Crossover, -1) ? serv::get_max_threads() : 1;
-  idx nb = 256;
-  bool silent = false;
-  if (threads > 1) {
-    nb = ask(BlockSize, threads);
-    silent = nb >= min(m, n);  // a single panel
-  }
-  if (n > nb && (threads > 1 || !reports_once(m, n)))
-    if (PanelLu lu(m, n, a, ipiv, nb, silent); lu) return lu.run(threads);
-  return factor(m, n, a, ipiv, {.silent = silent});
+  if (m <= 0 || n <= 0) return 0;
+  LuFactorization lu{m, n, a, ipiv};
+  return factor(lu) ? lu.zero : stopped;
+}
+
+Info ao_dgetrf(idx m, idx n, DMat a, Array<idx> ipiv) { return dgetrf(m, n, a, ipiv); }
+
+Info dgetf2(idx m, idx n, DMat a, Array<idx> ipiv) {
+  LuFactorization lu{m, n, a, ipiv};
+  lu.factor({0, n}, {.alone = true, .silent = true});
+  return lu.zero;
+}
+
+bool xdgetrf(idx m, idx n, DMat a, Array<idx> ipiv, idx& info) {
+  return dgetrf_local(m, n, a, ipiv, info, 0, 0);
+}
+
+bool dgetrf_local(idx m, idx n, DMat a, Array<idx> ipiv, idx& info, idx thread, idx offset) {
+  LuFactorization lu{m, n, a, ipiv, offset};
+  const bool complete = lu.factor({0, n}, {.thread = thread});
+  info = lu.zero;
+  return !complete;
+}
+
+bool dgetrf_ib(idx m, idx n, DMat a, Array<idx> ipiv, idx& info, idx thread, idx offset) {
+  info = first_wrong("DGETRF", {{m < 0, 1}, {n < 0, 2}, {a.ld < max(1, m), 4}});
+  if (info != 0 || m == 0 || n == 0) return false;
+  LuFactorization lu{m, n, a, ipiv, offset};
+  if (n <= ask(lu, Crossover, 'P')) return dgetrf_local(m, n, a, ipiv, info, thread, offset);
+  const idx threads = serv::get_max_threads();
+  if (threads <= 1) return xdgetrf(m, n, a, ipiv, info);
+  const bool complete = factor_without_queue(lu, threads, {.thread = thread});
+  info = lu.zero;
+  return !complete;
 }
 
 }  // namespace lapack

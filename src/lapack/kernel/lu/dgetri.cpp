@@ -18,9 +18,9 @@ Info dgetri(idx n, DMat a, Array<const idx> ipiv, DArray work, idx lwork) {
   // inv(A) L = inv(U), solved for blocks of columns from the last one on. With a work area for a single
   // column they are that wide.
   const idx least = ilaenv_getri(MinimumBlock, "DGETRI", ' ', n, threads);
+  const idx best = nb < n ? n * nb : n;
   nb = min(nb, lwork / n);
   if (nb < least) nb = 1;
-  const idx used = n * min(nb, n);
   for (idx j = (n - 1) / nb * nb + 1; j >= 1; j -= nb) {
     const idx jb = min(nb, n - j + 1), right = j + jb;
     const DMat l{work.p, n};
@@ -36,7 +36,7 @@ Info dgetri(idx n, DMat a, Array<const idx> ipiv, DArray work, idx lwork) {
   }
   for (idx j = n - 1; j >= 1; --j)
     if (ipiv(j) != j) blas::xdswap(n, a.down(1, j), a.down(1, ipiv(j)));
-  work(1) = double(used);
+  work(1) = double(best);
   return 0;
 }
 

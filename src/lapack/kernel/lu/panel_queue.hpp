@@ -1,42 +1,44 @@
-// What the threads of an LU factorization do next. The columns are cut into blocks; the first `factored` of
-// them are factored one after the other, and each such panel then updates all the blocks to its right. While
-// one thread updates and factors the next panel the others do the updates that are left, leftmost first: the
-// next panels are never late for long, and a block far right takes several updates in a row while it is in
-// the cache.
+// What the threads of an LU factorization do next. The columns are cut into panels, which are factored one
+// after the other; each then updates all the panels to its right. The level of a panel is the number of
+// panels whose updates it has. The queue holds no matrix, and its layout is known to callers outside.
+//
+// The threads own `window` panels each, in turn, and keep them in their caches. The last `tail` panels belong
+// to whoever has time. The next panel is factored as soon as it can be, while the other threads go on with
+// their updates.
 #pragma once
 
-#include <atomic>
-
-#include "base/scratch.hpp"
+#include "base/views.hpp"
 
 namespace lapack {
 
-class PanelQueue {
- public:
-  struct Task {
-    idx from = 1, to = 0;     // the panels whose updates are due, none when from > to
-    idx first = 1, last = 0;  // the blocks that take them
-    bool factor = false;      // the block is then the next panel
-  };
-  enum Answer { Wait, Work, Finished };
+struct PanelQueue {
+  idx nthreads, npanels;
+  idx nfactor;  // the last panel to be factored, and so the level that those behind it must reach
+  idx window, tail;
+  idx cursor;  // no shared panel is below this level
+  idx front;   // the last panel that is factored
 
-  // At most `widest` neighbours are updated at once.
-  PanelQueue(idx blocks, idx factored, idx widest);
-  explicit operator bool() const { return bool(memory_); }
-
-  // Ends the task and gives the next one. One thread at a time.
-  Answer next(Task& task);
-  // How many tasks have ended: before another one has, there is no use in asking again.
-  idx ended() const { return ended_.load(std::memory_order_relaxed); }
-
- private:
-  bool idle(idx block) const { return level_(block) >= 0; }
-
-  const idx blocks_, factored_, widest_;
-  const Scratch<idx> memory_;
-  const Array<idx> level_;  // how many panels a block has behind it; negative while a thread is at work on it
-  idx front_ = 0;           // the last panel that is factored
-  std::atomic<idx> ended_ = 0;
+  // A word for each panel follows: its level, or minus the level that a thread is bringing it to.
+  static idx words(idx npanels) { return idx(sizeof(PanelQueue) / sizeof(idx)) + npanels; }
+  idx& status(idx panel) { return reinterpret_cast<idx*>(this + 1)[panel - 1]; }
+  idx owned() const { return max(npanels - tail, 0); }
 };
+
+struct PanelTask {
+  enum Kind : idx { Finished = -1, Wait, Update, UpdateAndFactor } kind;
+  idx from, to;     // the panels whose updates are due
+  idx first, last;  // the panels that take them
+};
+
+// Panel 1 is factored before the queue begins.
+void dag1d_init(idx nthreads, idx npanels, idx nfactor, idx window, idx tail, PanelQueue& queue);
+// Wait, or Finished for a thread that will never have anything to do.
+idx dag1d_task_init(idx thread, const PanelQueue& queue, PanelTask& task);
+// Records that the task is done. This and the next are for one thread at a time.
+void dag1d_task_commit(idx thread, PanelQueue& queue, PanelTask& task);
+// The same; then makes it the thread's next task and returns its kind.
+idx dag1d_task_commit_assign(idx thread, PanelQueue& queue, PanelTask& task);
+// Returns `from`.
+idx dag1d_task_query(const PanelTask& task, idx& from, idx& to, idx& first, idx& last);
 
 }  // namespace lapack

@@ -28,15 +28,16 @@ double largest_of(idx threads, Part part) {
 struct Squares {
   double scale = 0, sum = 1;  // scale^2 * sum
 
+  // Always to the larger scale: the square of the other ratio could overflow.
   void add(const Squares& other) {
-    if (other.scale == 0) {  // only zeros, or a NaN among them
-      if (std::isnan(other.sum)) sum = other.sum;
-      return;
+    if (scale < other.scale) {
+      const double t = scale / other.scale;
+      sum = t * t * sum + other.sum;
+      scale = other.scale;
+    } else if (other.scale > 0 || std::isnan(other.sum)) {
+      const double t = other.scale / scale;
+      sum += t * t * other.sum;
     }
-    const double larger = max(scale, other.scale);
-    const auto square = [&](double s) { return s == larger ? 1 : (s / larger) * (s / larger); };
-    sum = sum * square(scale) + other.sum * square(other.scale);
-    scale = larger;
   }
   double root() const { return scale * std::sqrt(sum); }
 };
@@ -47,7 +48,11 @@ bool sum_squares(idx threads, Squares& total, Part part) {
   const Scratch<Squares> parts(threads);
   if (!parts) return false;
   for (idx t = 0; t < threads; ++t) parts.get()[t] = {};
-  parallel(threads, [&](Team team) { part(team, parts.get()[team.rank]); });
+  parallel(threads, [&](Team team) {
+    Squares own;  // neighbours in `parts` share a cache line
+    part(team, own);
+    parts.get()[team.rank] = own;
+  });
   for (idx t = 0; t < threads; ++t) total.add(parts.get()[t]);
   return true;
 }
@@ -59,18 +64,18 @@ double dlange(char norm, idx m, idx n, CMat a, DArray work) {
   if (threads <= 1) return ps::xdlange(norm, m, n, a, work);
   if (is_any(norm, "MO1"))
     return largest_of(threads, [&](Team team, Largest& largest) {
-      const Span own = share(n, team);
+      const Span own = deal(n, team);
       largest.take(ps::xdlange(norm, m, own.n, a.from(1, own.from + 1), work));
     });
   if (is(norm, 'I'))
     return largest_of(threads, [&](Team team, Largest& largest) {
-      const Span own = share(m, team, 16);
+      const Span own = deal(m, team, 16);
       largest.take(ps::xdlange(norm, own.n, n, a.from(own.from + 1, 1), work.from(own.from + 1)));
     });
   if (!is_any(norm, "FE")) return 0;
   Squares squares;
   const bool done = sum_squares(threads, squares, [&](Team team, Squares& own) {
-    const Span columns = share(n, team);
+    const Span columns = deal(n, team);
     for (idx j = columns.from + 1; j <= columns.from + columns.n; ++j)
       dlassq(m, a.down(1, j), own.scale, own.sum);
   });
@@ -117,8 +122,9 @@ double dlansy(char norm, char uplo, idx n, CMat a, DArray work) {
   if (!is_any(norm, "FE")) return 0;
   Squares squares;
   const bool done = sum_squares(threads, squares, [&](Team team, Squares& own) {
-    for (const Span columns : mirrored(n, team))
-      for (idx j = columns.from + 1; j <= columns.from + columns.n; ++j)
+    const idx first = upper ? 2 : 1;  // of the n - 1 columns with entries beside the diagonal
+    for (const Span columns : mirrored(n - 1, team))
+      for (idx j = first + columns.from; j < first + columns.from + columns.n; ++j)
         dlassq(upper ? j - 1 : n - j, upper ? a.down(1, j) : a.down(j + 1, j), own.scale, own.sum);
   });
   if (!done) return ps::xdlansy(norm, uplo, n, a, work);

@@ -28,7 +28,10 @@ double growth(const Triangle& a, Op op, double xmax, CArray cnorm) {
   double grow = 1 / max(xmax, smallest);
   if (a.diag == Unit) {
     grow = min(grow, 1);
-    for (idx step = 1; step <= a.n && grow > smallest; ++step) grow /= 1 + cnorm(unknown(a, op, step));
+    for (idx step = 1; step <= a.n && grow > smallest; ++step) {
+      const double sum = 1 + cnorm(unknown(a, op, step));
+      grow = op == NoTrans ? grow * (1 / sum) : grow / sum;
+    }
     return grow;
   }
   double bound = grow;  // of the unknowns found so far
@@ -53,7 +56,9 @@ class Solution {
  public:
   Solution(const Triangle& a, DArray x, CArray cnorm, double tscal)
       : a_(a), x_(x), cnorm_(cnorm), tscal_(tscal), xmax_(largest_of(a.n, x)) {
-    if (xmax_ > largest) shrink(largest / xmax_);
+    if (!(xmax_ > largest)) return;
+    shrink(largest / xmax_);
+    xmax_ = largest;
   }
 
   // Finds x(j) and takes its column from the right-hand side.

@@ -8,6 +8,13 @@ namespace lapack {
 
 // B := X with op(A) X = B.
 Info dtrtrs(char uplo, char trans, char diag, idx n, idx nrhs, CMat a, DMat b);
+Info dtptrs(char uplo, char trans, char diag, idx n, idx nrhs, CArray ap, DMat b);
+Info dtbtrs(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, DMat b);
+// The same without a team of their own; dtbts2 takes one column of B at a time.
+Info xdtptrs(char uplo, char trans, char diag, idx n, idx nrhs, CArray ap, DMat b);
+Info xdtbtrs(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, DMat b);
+Info dtbts2(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, DMat b);
+
 // A := inv(A). dtrti2 does it column by column and makes no test for zeros.
 Info dtrtri(char uplo, char diag, idx n, DMat a);
 Info dtrti2(char uplo, char diag, idx n, DMat a);

@@ -54,8 +54,8 @@ idx answer(const Processor& cpu, idx ask, const char* name, char option, idx n1,
     case 3: return crossover(q);
     case 7: return generalized_schur(q);
     case 12: return multishift_minimum(q);
-    case 17: return queue_width(q);
-    case 18: return queue_limit(q);
+    case 17: return queue_window(q);
+    case 18: return queue_tail(q);
     case 19: return cpu.path;
   }
   return 1;

@@ -1,11 +1,11 @@
-// The two parameters of the task queue of the threaded LU factorization: how many panels a task spans and
-// how far the queue may run ahead.
+// The two parameters of the task queue of the threaded LU factorization: how many panels in a row a thread
+// owns, and how many of the last ones belong to all threads.
 #include "lapack/kernel/tuning/query.hpp"
 
 namespace lapack::tuning {
 namespace {
 
-constexpr idx unlimited = 1000000;
+constexpr idx all = 1000000;
 
 bool is_getrf(const Query& q) { return q.matrix == "GE"_w && q.operation == "TRF"_w; }
 bool is_family_10h(const Query& q) { return q.cpu.path == 0 && q.cpu.family_10h && q.cpu.any_order; }
@@ -15,7 +15,7 @@ bool has_small_cache(const Query& q) {
 
 }  // namespace
 
-idx queue_width(const Query& q) {
+idx queue_window(const Query& q) {
   const idx n = q.n2, threads = q.n3;
   if (!is_getrf(q) || threads <= 1) return 1;
   if (threads >= 9) {
@@ -40,25 +40,25 @@ idx queue_width(const Query& q) {
   }
 }
 
-idx queue_limit(const Query& q) {
+idx queue_tail(const Query& q) {
   const idx n = q.n2, threads = q.n3;
   if (!is_getrf(q) || threads <= 1) return 0;
   if (threads > 8) {
     if (q.cpu.path >= 3 && n > 1500) {
       if (threads <= 12) return threads;
       const idx far = threads <= 16 ? 11000 : threads <= 24 ? 15000 : 6500;
-      return by(n, {{3500, 0}, {far, unlimited}}, threads);
+      return by(n, {{3500, 0}, {far, all}}, threads);
     }
     if (is_family_10h(q) && n > 1500) return threads;
-    return n > 6500 ? unlimited : threads == 12 ? 12 : 0;
+    return n > 6500 ? all : threads == 12 ? 12 : 0;
   }
   if (threads >= 5) {
-    if (is_family_10h(q)) return by(n, {{1700, 0}}, unlimited);
+    if (is_family_10h(q)) return by(n, {{1700, 0}}, all);
     switch (q.precision) {
       case 'D': return by(n, {{1700, 0}, {2800, 4}, {10000, 8}}, has_small_cache(q) ? 100000 : 16);
       case 'S': return by(n, {{3600, 4}}, 8);
       case 'C': return by(n, {{1000, 0}, {2100, 4}, {3200, 16}, {6000, 8}}, 16);
-      default: return by(n, {{1500, 4}, {1800, 8}, {2800, unlimited}, {3400, 8}}, 16);
+      default: return by(n, {{1500, 4}, {1800, 8}, {2800, all}, {3400, 8}}, 16);
     }
   }
   if (q.cpu.path >= 4) return threads;

@@ -58,8 +58,8 @@ idx minimum_block(const Query& q);
 idx crossover(const Query& q);
 idx generalized_schur(const Query& q);  // what only the QZ routines ask
 idx multishift_minimum(const Query& q);
-idx queue_width(const Query& q);
-idx queue_limit(const Query& q);
+idx queue_window(const Query& q);
+idx queue_tail(const Query& q);
 
 // Whether the operation makes (G) or applies (M) the orthogonal matrix of a known factorization.
 constexpr bool is_orthogonal_operation(const Query& q) {

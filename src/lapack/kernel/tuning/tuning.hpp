@@ -16,8 +16,8 @@ enum Ask : idx {
   Nibble = 14,
   Shifts = 15,
   Accumulation = 16,
-  QueueWidth = 17,  // the two parameters of the task queue of the threaded LU factorization
-  QueueLimit = 18,
+  QueueWindow = 17,  // the two parameters of the task queue of the threaded LU factorization
+  QueueTail = 18,
   CodePath = 19,
 };
 

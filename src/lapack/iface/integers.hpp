@@ -1,0 +1,102 @@
+// The integers that a LAPACK routine reads or writes in memory (edge::wide). The caller has 32-bit ones, so
+// the routine works on 64-bit copies, and what it wrote there goes back. An element that it never wrote stays
+// as the caller had it.
+//
+// A table line describes each of them by its position in the argument list, from 1, and its size, in which
+// a[k] is the caller's integer argument k and a.is(k, "VB") tests a letter. A last, optional condition says
+// when the argument is given at all; otherwise it is not looked at and an array is null.
+//
+//   IN(6, a[2])                  is read
+//   OUT(5, min(a[1], a[2]))      is written; an idx& without a line is such a result and starts at 0
+//   INOUT(3, a[4], a.is(2, "S")) is both
+//   PIVOTS(9, a[3])              of an expert driver: read when its first argument is F, else written
+//   WORK(8, a[2])                is neither
+//   WORK_RETURNS(18, 3, a[7])    a work area whose first 3 elements are results
+//   IWORK(9)                     stands between LWORK and LIWORK. A query in one of them is a query in both,
+//                                and the first element tells the length that is needed
+#pragma once
+
+#include <span>
+
+#include "base/edge.hpp"
+
+namespace lapack::border {
+
+struct Arguments {
+  void* const* p;
+
+  idx operator[](int position) const { return *static_cast<const edge::Public*>(p[position - 1]); }
+  bool is(int position, const char* capitals) const {
+    return is_any(*static_cast<const char*>(p[position - 1]), capitals);
+  }
+};
+
+enum Role : char { In, Out, InOut, Pivots, Work, WorkWithLength };
+inline constexpr idx absent = -1;
+
+struct Integers {
+  int position;
+  Role role;
+  idx (*count)(Arguments) = [](Arguments) -> idx { return 1; };  // or absent
+  idx results = 0;                                               // at the head of a work area
+  bool scalar = false;
+};
+
+#define INTEGERS(position, role, results, size, ...)                                      \
+  lapack::border::Integers {                                                              \
+    position, lapack::border::role,                                                       \
+        []([[maybe_unused]] lapack::border::Arguments a) -> idx {                         \
+          return __VA_OPT__(!(__VA_ARGS__) ? lapack::border::absent :) max<idx>(0, size); \
+        },                                                                                \
+        results                                                                           \
+  }
+#define IN(position, ...) INTEGERS(position, In, 0, __VA_ARGS__)
+#define OUT(position, ...) INTEGERS(position, Out, 0, __VA_ARGS__)
+#define INOUT(position, ...) INTEGERS(position, InOut, 0, __VA_ARGS__)
+#define PIVOTS(position, ...) INTEGERS(position, Pivots, 0, __VA_ARGS__)
+#define WORK(position, ...) INTEGERS(position, Work, 0, __VA_ARGS__)
+#define WORK_RETURNS(position, results, ...) INTEGERS(position, Work, results, __VA_ARGS__)
+#define IWORK(position) INTEGERS(position, WorkWithLength, 1, max(1, a[position + 1]))
+
+// Undefined: a call of one of them in a constant expression names the mistake in a table line.
+void these_integers_need_a_line();
+void this_argument_is_no_integer_in_memory();
+void constant_integers_are_only_read();
+
+// All such arguments of a function with signature S, in their order.
+template <class S>
+consteval auto integers_of(std::initializer_list<Integers> lines) {
+  std::array<Integers, S::wide_integers> all{};
+  std::size_t n = 0, used = 0;
+  S::each([&]<class A>(int position) {
+    if constexpr (edge::wide<A>) {
+      Integers these{position, Out};
+      bool found = false;
+      for (const Integers& line : lines)
+        if (line.position == position) these = line, found = true;
+      these.scalar = std::is_reference_v<A>;
+      used += found;
+      constexpr bool constant = std::is_same_v<A, const idx&> || std::is_same_v<A, Array<const idx>>;
+      if (!found && !std::is_same_v<A, idx&>) these_integers_need_a_line();
+      if (constant && these.role != In) constant_integers_are_only_read();
+      all[n++] = these;
+    }
+  });
+  if (used != lines.size()) this_argument_is_no_integer_in_memory();
+  return all;
+}
+
+struct Copy {
+  edge::Public* callers;
+  idx* elements;
+  idx results;  // how many of them may go back
+  idx scalar;   // the one element of an argument that is no array
+};
+
+// Puts copies in the place of the caller's pointers. Without memory it tells the error handler that `name`
+// could not run, and returns false.
+bool make_copies(const char* name, std::span<const Integers> kinds, std::span<void*> pointers, Copy* copies);
+// Ends the copies.
+void hand_back(std::span<const Copy> copies);
+
+}  // namespace lapack::border

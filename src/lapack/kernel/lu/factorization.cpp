@@ -1,0 +1,84 @@
+#include "lapack/kernel/lu/factorization.hpp"
+
+#include <utility>
+
+#include "blas/blas.hpp"
+#include "lapack/kernel/lu/lu.hpp"
+#include "lapack/kernel/tuning/tuning.hpp"
+#include "lapack_ps/ps.hpp"
+
+namespace lapack {
+
+bool LuFactorization::factor(Span block, Worker worker) {
+  const idx rows = m - block.from, steps = min(rows, block.n);
+  const idx nb = ilaenv(BlockSize, "DGETRF", 'S', rows, block.n);
+  if (nb > 1 && nb < steps) return factor_by_panels(block, nb, worker);
+
+  // What is left makes one report: a few columns, or a block much wider than high.
+  if (steps > 0 && rows >= block.n) {
+    factor_leaf(block);
+  } else if (steps > 0) {
+    const Span square{block.from, rows};
+    factor(square, {.alone = worker.alone, .silent = true});
+    update(square, {block.from + rows, block.n - rows}, worker);
+  }
+  const auto thread = std::int32_t(worker.thread), step = std::int32_t(offset + block.from + block.n);
+  return worker.silent || serv::progress(&thread, &step, "DGETRF", 6) == 0;
+}
+
+bool LuFactorization::factor_by_panels(Span block, idx nb, Worker worker) {
+  const idx end = block.from + block.n, last = min(m, end);
+  for (idx j = block.from; j < last; j += nb) {
+    const Span panel{j, min(nb, last - j)};
+    if (!factor(panel, worker)) return false;
+    update(panel, {j + panel.n, end - j - panel.n}, worker);
+  }
+  // Nothing reads a panel again, so it takes all later interchanges in one pass.
+  for (idx j = block.from + nb; j < last; j += nb) interchange({j, last - j}, {j - nb, nb});
+  return true;
+}
+
+void LuFactorization::factor_leaf(Span block) {
+  const idx top = block.from + 1;
+  const idx found = ps::lu_leaf(m - block.from, block.n, a.from(top, top), ipiv.from(top));
+  for (idx i = top; i < top + block.n; ++i) ipiv(i) += block.from;
+  if (zero == 0 && found > 0) zero = block.from + found;
+}
+
+void LuFactorization::update(Span panel, Span columns, Worker worker) const {
+  if (columns.n <= 0) return;
+  const idx top = panel.from + 1, rows = m - panel.from, k = panel.n, width = columns.n;
+  const DMat l = a.from(top, top), b = a.from(top, columns.from + 1);
+  constexpr double worth_threads = 4e6;  // multiplications
+  if (!worker.alone && double(rows) * double(k) * double(width) > worth_threads &&
+      serv::domain_get_max_threads(serv::BlasDomain) > 1) {
+    dlaswp(width, a.from(1, columns.from + 1), top, panel.from + k, ipiv);
+    blas::dtrsm(Left, Lower, NoTrans, Unit, k, width, 1, l, b);
+    blas::dgemm(NoTrans, NoTrans, rows - k, width, k, -1, l.from(k + 1, 1), b, 1, b.from(k + 1, 1));
+    return;
+  }
+  interchange(panel, columns);
+  if (k <= ps::thin_panel && k % ps::panel_unit == 0 && width <= 512)
+    return ps::lu_update(rows, width, k, l, b);
+  blas::xdtrsm(Left, Lower, NoTrans, Unit, k, width, 1, l, b);
+  blas::xdgemm(NoTrans, NoTrans, rows - k, width, k, -1, l.from(k + 1, 1), b, 1, b.from(k + 1, 1));
+}
+
+void LuFactorization::interchange(Span steps, Span columns) const {
+  const idx first = steps.from + 1, last = steps.from + steps.n, rows = m - steps.from;
+  const idx end = columns.from + columns.n;
+  idx j = columns.from + 1;
+  // With a pivot for every cache line, nearly all of a column is touched, in an order that no processor
+  // foresees. So a line of each of the next columns is fetched with each interchange: a third less time.
+  constexpr idx line = 8, group = 4;
+  if (rows > 128 && rows <= line * steps.n)
+    for (; j + 2 * group - 1 <= end; j += group)
+      for (idx i = first, ahead = first; i <= last; ++i, ahead += line) {
+        for (idx q = 0; q < group && ahead <= m; ++q) __builtin_prefetch(&a(ahead, j + group + q), 1, 2);
+        const idx other = ipiv(i);
+        for (idx q = 0; q < group; ++q) std::swap(a(i, j + q), a(other, j + q));
+      }
+  xdlaswp(end - j + 1, a.from(1, j), first, last, ipiv);
+}
+
+}  // namespace lapack

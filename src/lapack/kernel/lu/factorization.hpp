@@ -1,0 +1,36 @@
+// An LU factorization under way, and the steps that it is made of whoever takes them.
+#pragma once
+
+#include "base/team.hpp"
+
+namespace lapack {
+
+// Who takes a step.
+struct Worker {
+  idx thread = 0;       // as the progress handler hears it
+  bool alone = false;   // keeps even large updates from the threaded BLAS
+  bool silent = false;  // makes no reports
+};
+
+// Spans are columns of the whole matrix, pivots its rows.
+struct LuFactorization {
+  idx m, n;
+  DMat a;
+  Array<idx> ipiv;
+  idx offset = 0;  // is added to the columns that are reported
+  idx zero = 0;    // the first on the diagonal of U so far
+
+  // Factors columns that have all their updates, from the diagonal down; false when the host wants no more.
+  // One thread at a time, from left to right.
+  bool factor(Span block, Worker worker);
+  // What a factored panel does to columns right of it.
+  void update(Span panel, Span columns, Worker worker) const;
+  // The interchanges of the steps, in some columns.
+  void interchange(Span steps, Span columns) const;
+
+ private:
+  bool factor_by_panels(Span block, idx nb, Worker worker);
+  void factor_leaf(Span block);
+};
+
+}  // namespace lapack

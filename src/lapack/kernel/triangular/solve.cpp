@@ -1,0 +1,189 @@
+// Solutions with triangular matrices in full, packed and band storage.
+#include "base/scratch.hpp"
+#include "base/team.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
+#include "lapack/kernel/triangular/storage.hpp"
+#include "lapack/kernel/triangular/triangular.hpp"
+#include "lapack/kernel/tuning/tuning.hpp"
+
+namespace lapack {
+namespace {
+
+template <class Storage>
+void by_columns(const Storage& a, Op op, idx nrhs, DMat b) {
+  for (idx j = 1; j <= nrhs; ++j) a.solve(op, &b(1, j));
+}
+
+// A step of a substitution by blocks: the unknowns that it finds, and those still to be found that stand in
+// equations with them.
+struct Step {
+  Span known, rest;
+};
+
+template <class Take>
+void steps(const Triangle& a, Op op, idx nb, Take take) {
+  const bool forward = (a.uplo == Lower) == (op == NoTrans);
+  for (idx done = 0; done < a.n; done += nb) {
+    const idx size = min(nb, a.n - done), from = forward ? done : a.n - done - size;
+    const idx reach = min(a.n - done - size, a.width);
+    take(Step{{from, size}, {forward ? from + size : from - reach, reach}});
+  }
+}
+
+// B(rest) -= op(A)(rest, known) B(known), with that block of A in full storage.
+void subtract(Op op, const Step& s, CMat block, idx nrhs, DMat b) {
+  blas::dgemm(op, NoTrans, s.rest.n, nrhs, s.known.n, -1, block, b.from(s.known.from + 1, 1), 1,
+              b.from(s.rest.from + 1, 1));
+}
+
+// Where the block op(A)(rest, known) lies in A.
+struct Block {
+  Span rows, columns;
+};
+Block block_of(Op op, const Step& s) {
+  return op == NoTrans ? Block{s.rest, s.known} : Block{s.known, s.rest};
+}
+
+// Each panel is unpacked into `work`, which holds n nb numbers, and serves all right-hand sides.
+void by_panels(const PackedTriangle& a, Op op, idx nrhs, DMat b, idx nb, double* work) {
+  const auto unpacked = [&](Block block) {
+    const auto [rows, columns] = block;
+    const DMat copy{work, max(1, rows.n)};
+    dppunpack(a.uplo, a.ap, a.n, rows.from + 1, columns.from + 1, rows.n, columns.n, copy);
+    return copy;
+  };
+  steps(a, op, nb, [&](const Step& s) {
+    blas::dtrsm(Left, a.uplo, op, a.diag, s.known.n, nrhs, 1, unpacked({s.known, s.known}),
+                b.from(s.known.from + 1, 1));
+    subtract(op, s, unpacked(block_of(op, s)), nrhs, b);
+  });
+}
+
+void solve(const PackedTriangle& a, Op op, idx nrhs, DMat b) {
+  if (a.n > ilaenv(Crossover, "DTPTRS", ' ', a.n, nrhs)) {
+    const auto blocked = [&](idx nb) {
+      const Scratch<double> work(a.n * nb);
+      if (work) by_panels(a, op, nrhs, b, nb, work.get());
+      return bool(work);
+    };
+    const idx nb = ilaenv(BlockSize, "DTPTRS", a.uplo, a.n, nrhs);
+    if (blocked(nb) || (nb / 4 >= 8 && blocked(nb / 4))) return;
+  }
+  by_columns(a, op, nrhs, b);
+}
+
+// With a leading dimension one shorter, a band is a full matrix as long as one stays inside it. Only the far
+// end of a panel leaves it; that corner is copied into `work`, nb x nb, with zeros for what is outside.
+void by_panels(const BandTriangle& a, Op op, idx nrhs, DMat b, idx nb, double* work) {
+  const CMat full{&a.diagonal(1), a.ab.ld - 1};
+  steps(a, op, nb, [&](const Step& s) {
+    const idx top = s.known.from + 1;
+    blas::dtrsm(Left, a.uplo, op, a.diag, s.known.n, nrhs, 1, full.from(top, top), b.from(top, 1));
+    if (s.rest.n == 0) return;
+
+    const bool forward = s.rest.from > s.known.from;
+    const idx inside = min(s.rest.n, a.width - s.known.n), outside = s.rest.n - inside;
+    const Step near{s.known, {s.rest.from + (forward ? 0 : outside), inside}};
+    const Step far{s.known, {s.rest.from + (forward ? inside : 0), outside}};
+    const Block whole = block_of(op, near);
+    subtract(op, near, full.from(whole.rows.from + 1, whole.columns.from + 1), nrhs, b);
+
+    const auto [rows, columns] = block_of(op, far);
+    const DMat corner{work, nb};
+    for (idx j = 1; j <= columns.n; ++j)
+      for (idx i = 1; i <= rows.n; ++i) {
+        const idx row = rows.from + i, column = columns.from + j;
+        corner(i, j) = max(row - column, column - row) <= a.width ? full(row, column) : 0;
+      }
+    subtract(op, far, corner, nrhs, b);
+  });
+}
+
+void solve(const BandTriangle& a, Op op, idx nrhs, DMat b) {
+  const idx nb = min(ilaenv(BlockSize, "DTBTRS", a.uplo, a.n, a.width, nrhs), a.width);
+  if (const Scratch<double> work(nb > 1 ? nb * nb : 0); work) by_panels(a, op, nrhs, b, nb, work.get());
+  else by_columns(a, op, nrhs, b);
+}
+
+// Every thread solves for some of the right-hand sides.
+template <class Storage>
+Info solve(idx threads, const Storage& a, char trans, idx nrhs, DMat b) {
+  if (const idx zero = first_zero(a)) return zero;
+  if (a.n == 0) return 0;
+  parallel(min(threads, nrhs), [&](Team team) {
+    const Span own = deal(nrhs, team);
+    if (own.n > 0) solve(a, as<Op>(trans), own.n, b.from(1, own.from + 1));
+  });
+  return 0;
+}
+
+Info solve_packed(idx threads, char uplo, char trans, char diag, idx n, idx nrhs, CArray ap, DMat b) {
+  if (Info bad = first_wrong("DTPTRS", {{!is_any(uplo, letters<Uplo>), 1},
+                                        {!is_any(trans, letters<Op>), 2},
+                                        {!is_any(diag, letters<Diag>), 3},
+                                        {n < 0, 4},
+                                        {nrhs < 0, 5},
+                                        {b.ld < max(1, n), 8}}))
+    return bad;
+  return solve(threads, PackedTriangle(as<Uplo>(uplo), as<Diag>(diag), n, ap), trans, nrhs, b);
+}
+
+Info wrong_for_band(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, CMat b) {
+  return first_wrong("DTBTRS", {{!is_any(uplo, letters<Uplo>), 1},
+                                {!is_any(trans, letters<Op>), 2},
+                                {!is_any(diag, letters<Diag>), 3},
+                                {n < 0, 4},
+                                {kd < 0, 5},
+                                {nrhs < 0, 6},
+                                {ab.ld < kd + 1, 8},
+                                {b.ld < max(1, n), 10}});
+}
+
+Info solve_band(idx threads, char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, DMat b) {
+  if (Info bad = wrong_for_band(uplo, trans, diag, n, kd, nrhs, ab, b)) return bad;
+  return solve(threads, BandTriangle(as<Uplo>(uplo), as<Diag>(diag), n, kd, ab), trans, nrhs, b);
+}
+
+}  // namespace
+
+Info dtrtrs(char uplo, char trans, char diag, idx n, idx nrhs, CMat a, DMat b) {
+  if (Info bad = first_wrong("DTRTRS", {{!is_any(uplo, letters<Uplo>), 1},
+                                        {!is_any(trans, letters<Op>), 2},
+                                        {!is_any(diag, letters<Diag>), 3},
+                                        {n < 0, 4},
+                                        {nrhs < 0, 5},
+                                        {a.ld < max(1, n), 7},
+                                        {b.ld < max(1, n), 9}}))
+    return bad;
+  const FullTriangle t(as<Uplo>(uplo), as<Diag>(diag), n, a);
+  if (const idx zero = first_zero(t)) return zero;
+  blas::dtrsm(Left, t.uplo, as<Op>(trans), t.diag, n, nrhs, 1, a, b);
+  return 0;
+}
+
+Info dtptrs(char uplo, char trans, char diag, idx n, idx nrhs, CArray ap, DMat b) {
+  return solve_packed(serv::get_max_threads(), uplo, trans, diag, n, nrhs, ap, b);
+}
+
+Info xdtptrs(char uplo, char trans, char diag, idx n, idx nrhs, CArray ap, DMat b) {
+  return solve_packed(1, uplo, trans, diag, n, nrhs, ap, b);
+}
+
+Info dtbtrs(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, DMat b) {
+  const bool shared = nrhs >= ilaenv(Crossover, "DTBTRS", uplo, n, kd, nrhs);
+  return solve_band(shared ? serv::get_max_threads() : 1, uplo, trans, diag, n, kd, nrhs, ab, b);
+}
+
+Info xdtbtrs(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, DMat b) {
+  return solve_band(1, uplo, trans, diag, n, kd, nrhs, ab, b);
+}
+
+Info dtbts2(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, DMat b) {
+  if (Info bad = wrong_for_band(uplo, trans, diag, n, kd, nrhs, ab, b)) return bad;
+  const BandTriangle a(as<Uplo>(uplo), as<Diag>(diag), n, kd, ab);
+  if (const idx zero = first_zero(a)) return zero;
+  by_columns(a, as<Op>(trans), nrhs, b);
+  return 0;
+}
+
+}  // namespace lapack
