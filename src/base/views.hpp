@@ -8,6 +8,7 @@
 // Kernel objects are built for different instruction sets and must not share weak symbols: the linker
 // could keep an AVX-512 copy of a helper for the SSE2 set. What they include is inlined always.
 #define INLINE [[gnu::always_inline]] inline
+#define INLINED __attribute__((always_inline))  // the same for a lambda
 
 using idx = std::ptrdiff_t;
 

@@ -216,10 +216,9 @@ TEST(GemmOrders, RefusedMemoryIsReportedOnceAndTheProductComplete) {
               for (idx i = 1; i <= m; ++i) wrong += c(i, j) != expected(i, j);
             ASSERT_EQ(wrong, 0) << set.name << ' ' << m << " x " << n << " x " << k << ' ' << char(ta)
                                 << char(tb);
-            // These need none for thin products.
-            if (lent && refused && m < 513) ASSERT_TRUE(reports.empty() || reports == "xgemm1089") << reports;
-            else if (lent) ASSERT_EQ(reports, refused ? "xgemm1089" : "") << set.name;
-            else ASSERT_EQ(reports, refused ? "xdgemm1089" : "") << set.name;
+            // Small blocks need none.
+            const char* const report = !refused ? "" : lent ? "xgemm1089" : "xdgemm1089";
+            if (m >= 513 || !reports.empty()) ASSERT_EQ(reports, report) << set.name;
           }
     }
   serv::set_xerbla(handler);

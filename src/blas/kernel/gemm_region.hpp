@@ -1,4 +1,4 @@
-// The part of a matrix product that whole register tiles cover.
+// A matrix product as one value, and the register tiles that a frame lays over it.
 #pragma once
 
 #include "base/views.hpp"
@@ -13,17 +13,37 @@ struct GemmCall {
   CMat a, b;
   double beta;
   DMat c;
+
+  // The product of some rows, columns or steps of the depth, counted from 0.
+  INLINE GemmCall rows(idx i, idx count) const {
+    const CMat from = ta == NoTrans ? a.from(i + 1, 1) : a.from(1, i + 1);
+    return {ta, tb, count, n, k, alpha, from, b, beta, c.from(i + 1, 1)};
+  }
+  INLINE GemmCall columns(idx j, idx count) const {
+    const CMat from = tb == NoTrans ? b.from(1, j + 1) : b.from(j + 1, 1);
+    return {ta, tb, m, count, k, alpha, a, from, beta, c.from(1, j + 1)};
+  }
+  INLINE GemmCall steps(idx l, idx count) const {
+    const CMat from_a = ta == NoTrans ? a.from(1, l + 1) : a.from(l + 1, 1);
+    const CMat from_b = tb == NoTrans ? b.from(l + 1, 1) : b.from(1, l + 1);
+    return {ta, tb, m, n, count, alpha, from_a, from_b, beta, c};
+  }
 };
 
-// C += alpha op(A) op(B). False, after one report and with C as it was, when there is no work memory.
-using GemmRegion = bool(const GemmCall& g);
+// A register kernel with its packer. Packed rows lie in panels of mr, the last one filled up with zeros.
+struct GemmTiles {
+  idx mr;
+  void (*pack)(const GemmCall& g, double* packed);  // alpha op(A)
+  // C += packed op(B). `rows_follow`: as many rows of A are packed next, and can be fetched meanwhile.
+  void (*add)(const GemmCall& g, const double* packed, bool rows_follow);
+};
 
-// Every set borrows these two for xdgemm_bdz. m is a multiple of 12, n of 4.
+// Every set borrows one of these two for xdgemm_bdz. They take whole tiles of 12 x 4 only.
 namespace fma3 {
-extern GemmRegion* const gemm;
+extern const GemmTiles gemm;
 }
 namespace fma4 {
-extern GemmRegion* const gemm;
+extern const GemmTiles gemm;
 }
 
 }  // namespace blas

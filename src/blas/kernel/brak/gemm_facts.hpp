@@ -1,24 +1,18 @@
 // The matrix product.
 #pragma once
 
-#include "blas/kernel/common/gemm/in_turn.hpp"
+#include "blas/kernel/common/gemm/edge.hpp"
 #include "blas/kernel/common/gemm/lent.hpp"
 
 namespace {
 
 struct GemmFacts {
-  static constexpr idx mr = 4, nr = 4, kr = 4;
-  using Rows = Panels<Panel{4}, Panel{4, 3}, Panel{4, 2, 2}, Panel{4, 1, 1}>;
+  static constexpr idx mr = 4, nr = 4, kr = 4, widest = 10000;
+  using Rows = Panels<Panel{4, 1}>;
   using Columns = Panels<Panel{4}, Panel{3}, Panel{2}, Panel{1}>;
-  // The last one to three rows have their steps in the lanes.
-  static constexpr Chains chains(Panel p, Panel q) {
-    if (p.least == 4) return {};
-    if (q.used == 4) return {2, 2};
-    return {p.used == 1 ? 8 : 2, 8};
-  }
+  using Kernel = EdgedKernel<mr>;
   static constexpr idx block_rows = 192;
   static constexpr bool strided = true;
-  using Own = GemmFacts;
   struct Extended;
 
   static int kind() { return serv::cpuhasulx() != 0; }
@@ -28,14 +22,25 @@ struct GemmFacts {
   static idx depth(idx k) { return block_depth(k, 256, kr); }
   static void propose(idx, idx n, idx k, GemmDescriptor& desc) {
     set_if_zero(desc.mb, 512);
-    set_if_zero(desc.nb, min(max(n, nr), 10000));
+    set_if_zero(desc.nb, min(max(n, nr), widest));
     set_if_zero(desc.kb, depth(k));
   }
+  // A block of B of up to 4 MiB is not packed.
+  static int version_for(idx width, idx depth) {
+    return 8 * width * depth > 4 << 20 ? packing::PackBoth : packing::PackA;
+  }
   static int own_version(idx n, idx k, const GemmDescriptor& desc) {
-    return 8 * min(desc.kb, k) * min(desc.nb, n) > 4 << 20 ? packing::PackBoth : packing::PackA;
+    return version_for(min(desc.nb, n), min(desc.kb, k));
+  }
+  static bool multiply_own(const GemmCall& g, idx depth, int version) {
+    if (version == 0) version = version_for(min(g.n, widest), min(g.k, depth));
+    return version == packing::PackA ? Kernel::multiply_own<Depth::Exact>(g, depth)
+                                     : Kernel::multiply_own<Depth::Padded>(g, depth);
   }
 
-  static bool small(const blas::GemmCall& g) { return added_in_turn(g); }
+  INLINE static bool small(const GemmCall& g) {
+    return added_in_turn(g) || (!thin(g) && tiled_at_once(g, mr, 1));
+  }
   static bool thin(const blas::GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
   static constexpr auto unblocked = &::unblocked;
 };
@@ -52,7 +57,7 @@ struct OvkFacts : GemmFacts {
   static constexpr int version_set = 2 | 4 | 8 | 16 | 32 | 64, ext_factor = 1;
   static void propose(idx, idx n, idx k, GemmDescriptor& desc) {
     set_if_zero(desc.mb, cache_at_most(2, 3 << 20) ? 448 : 1000);
-    set_if_zero(desc.nb, round_up(min(max(n, nr), 10000), nr));
+    set_if_zero(desc.nb, round_up(min(max(n, nr), widest), nr));
     set_if_zero(desc.kb, depth(k));
   }
 };

@@ -1,23 +1,18 @@
 // The matrix product.
 #pragma once
 
-#include "blas/kernel/common/gemm/in_turn.hpp"
+#include "blas/kernel/common/gemm/edge.hpp"
 #include "blas/kernel/common/gemm/lent.hpp"
 
 namespace {
 
 struct GemmFacts {
   static constexpr idx mr = 2, nr = 8, kr = 4;
-  using Rows = Panels<Panel{2}, Panel{2, 1, 1}>;
+  using Rows = Panels<Panel{2, 1}>;
   using Columns = Panels<Panel{8}, Panel{4}, Panel{4, 3, 3}, Panel{2}, Panel{2, 1, 1}>;
-  // An odd last row has its steps in the lanes.
-  static constexpr Chains chains(Panel p, Panel q) {
-    if (p.used == 2) return {};
-    return q.used >= 4 ? Chains{2, 2} : Chains{8, 8};
-  }
+  using Kernel = EdgedKernel<mr>;
   static constexpr idx block_rows = 192;
   static constexpr bool strided = true;
-  using Own = GemmFacts;
   using Extended = GemmFacts;
 
   static int kind() { return serv::get_microarchitecture() == 66; }
@@ -31,8 +26,14 @@ struct GemmFacts {
     set_if_zero(desc.kb, depth(k));
   }
   static int own_version(const idx&, const idx&, const GemmDescriptor&) { return packing::PackBoth; }
+  static bool multiply_own(const GemmCall& g, idx depth, int version) {
+    return version == packing::PackA ? Kernel::multiply_own<Depth::Exact>(g, depth)
+                                     : Kernel::multiply_own<Depth::Padded>(g, depth);
+  }
 
-  static bool small(const blas::GemmCall& g) { return added_in_turn(g); }
+  INLINE static bool small(const GemmCall& g) {
+    return added_in_turn(g) || (!thin(g) && tiled_at_once(g, mr, 1));
+  }
   static bool thin(const blas::GemmCall& g) { return g.m < min_m || g.n < nr || g.k < kr; }
   static constexpr auto unblocked = &::unblocked;
 };

@@ -1,4 +1,5 @@
-// The matrix product: the one of def. Its unpacked sums are the set's own.
+// The matrix product: the one of def. Its unpacked sums follow no address, and the columns that its tiles
+// leave go to the threaded dgemv (set.hpp).
 #pragma once
 
 #include "blas/kernel/def/gemm_facts.hpp"

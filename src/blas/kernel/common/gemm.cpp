@@ -1,4 +1,5 @@
 // The matrix product of one kernel set; built once for each set, with the set's folder on the include path.
+#include "blas/kernel/common/gemm/inner.hpp"
 #include "blas/kernel/common/names.hpp"
 #include "blas/kernel/descriptor_names.hpp"
 #include "gemm_facts.hpp"
@@ -14,3 +15,5 @@ GEMM_KERNELS(NAMED)
 DESCRIPTOR_NAMES(SYMBOL, Product)
 #define GEMM
 #include "names.inc"
+// After the set's own list, which may ask for the shorter form of a routine.
+#include "blas/kernel/common/gemm/bdz_names.inc"

@@ -1,7 +1,10 @@
 // The matrix product.
 #pragma once
 
+#include "blas/kernel/common/gemm/in_turn.hpp"
 #include "blas/kernel/common/gemm/sse.hpp"
+#include "blas/kernel/common/gemm/variants.hpp"
+#include "blas/kernel/def/gemm_inner.hpp"
 
 namespace {
 
@@ -9,24 +12,31 @@ struct Product : BdzProduct, BrcBlocks, NoDescriptor {
   static constexpr auto dgemm_mscale = &::dgemm_mscale;
 
   static void xdgemm(GEMM_ARGUMENTS) {
-    const blas::GemmCall g{ta, tb, m, n, k, alpha, a, b, beta, c};
-    // Processors of other makers come here too. The two classes exclude each other, and the second question
-    // is the dear one.
-    if (m > 0 && n > 0 && serv::cpu_detect() == 0) {
+    if (m < 1 || n < 1) return;
+    // Processors of other makers come here too.
+    if (serv::cpu_detect() == 0) {
+      if (serv::cpuisitbarcelona()) return xdgemm1_brc(ta, tb, m, n, k, alpha, a, b, beta, c);
       if (serv::cpuisbulldozer()) return xdgemm_bdz(ta, tb, m, n, k, alpha, a, b, beta, c);
-      if (serv::cpuisitbarcelona()) return cut_product({3, 5, 5, 1, 1, brc_depth(k)}, add_region, g);
     }
-    cut_product({2, 2, 2, 2, 4, sse_depth(k, 128)}, add_region, g);
+    const GemmCall g{ta, tb, m, n, k, alpha, a, b, beta, c};
+    const bool tiles = at_least(g, 2, 2, 2);
+    if (tiles && tiled_at_once(g, 2, 4)) return;
+    framed(g, tiles ? &sse_tiles : nullptr, {2, 4, sse_depth(k, 128)});
   }
 
-  static void xdgemm1_1_brc(GEMM_ARGUMENTS) {
-    cut_product({2, 4, 4, 1, 1, brc_depth(k)}, add_region, {ta, tb, m, n, k, alpha, a, b, beta, c});
+  // The four frames of the brc class. The tiles of family 1 take every row, those of family 0 whole fours;
+  // the second digit moves the limit for thin products.
+  static void brc(int family, int digit, const GemmCall& g) {
+    const bool tiles = digit == 1 ? at_least(g, 2, 4, 4) : at_least(g, 3, 5, 5);
+    framed(g, tiles ? &sse_tiles : nullptr, {family == 1 ? 1 : 4, 1, brc_depth(g.k)});
   }
+  template <int Family, int Digit>
+  static void xdgemm_brc(GEMM_ARGUMENTS) {
+    brc(Family, Digit, {ta, tb, m, n, k, alpha, a, b, beta, c});
+  }
+  static constexpr auto xdgemm1_1_brc = xdgemm_brc<1, 1>, xdgemm1_brc = xdgemm_brc<1, 0>;
   static void xdgemm0_brc(GEMM_ARGUMENTS) {
-    // Small parts of B once stayed in place, with a lower limit for thin products.
-    const idx least = min(n, 5000) * min(k, 256) <= 32768 ? 4 : 5;
-    cut_product({least - 2, least, least, 4, 1, brc_depth(k)}, add_region,
-                {ta, tb, m, n, k, alpha, a, b, beta, c});
+    brc(0, min(n, 5000) * min(k, 256) <= 32768, {ta, tb, m, n, k, alpha, a, b, beta, c});
   }
 };
 

@@ -61,6 +61,7 @@ struct Slots {
     if (b_form == packing::PackedB)
       return Blocked::multiply(m, n, depth, pa, {b, spacing(nr, k, ldb)}, beta, c);
     const Lines source{b, ldb, as<Op>(*transb) != NoTrans};
+    if constexpr (own_kernel<Facts>) return Facts::Kernel::multiply_source(m, n, k, pa, source, beta, c);
     for (idx j = 0; j < n; j += nr) {
       const idx columns = min(n - j, nr);
       Blocked::pack_b(k, columns, source.from(j, 0), ext, nr * depth);
@@ -95,10 +96,14 @@ struct LentProduct {
     g.beta = 1;
     Facts::unblocked(g);
   }
-  INLINE static bool packed(const blas::GemmCall& g, idx depth) {
+  INLINE static bool packed(const blas::GemmCall& g, idx depth, int version = 0) {
     if (g.k < 1) return scale_c(g), true;
-    const Factors f{{g.a.p, g.a.ld, g.ta == NoTrans}, {g.b.p, g.b.ld, g.tb != NoTrans}, false, false};
-    return BlockedProduct<typename Facts::Own>::multiply_all(g.m, g.n, g.k, g.alpha, f, g.beta, g.c, depth);
+    if constexpr (own_kernel<Facts>) {
+      return Facts::multiply_own(g, depth, version);
+    } else {
+      const Factors f{{g.a.p, g.a.ld, g.ta == NoTrans}, {g.b.p, g.b.ld, g.tb != NoTrans}, false, false};
+      return BlockedProduct<typename Facts::Own>::multiply_all(g.m, g.n, g.k, g.alpha, f, g.beta, g.c, depth);
+    }
   }
 
   static void xdgemm(GEMM_ARGUMENTS) {
@@ -142,7 +147,7 @@ struct LentProduct {
 
   // The caller's blocks of rows and columns change bits only where they end inside a tile. Elsewhere the
   // product takes blocks that suit the caches.
-  static void packed_in_blocks(const blas::GemmCall& g, const GemmDescriptor& desc) {
+  static void packed_in_blocks(const blas::GemmCall& g, int version, const GemmDescriptor& desc) {
     const idx height = desc.mb % desc.mr ? desc.mb : g.m, width = desc.nb % desc.nr ? desc.nb : g.n;
     bool memory = true;
     for (idx j = 1; j <= g.n; j += width)
@@ -151,7 +156,7 @@ struct LentProduct {
         part.m = min(g.m - i + 1, height), part.n = min(g.n - j + 1, width), part.c = g.c.from(i, j);
         part.a = g.ta == NoTrans ? g.a.from(i, 1) : g.a.from(1, i);
         part.b = g.tb == NoTrans ? g.b.from(1, j) : g.b.from(j, 1);
-        memory = memory && packed(part, desc.kb);
+        memory = memory && packed(part, desc.kb, version);
         if (!memory) without_packing(part);
       }
   }
@@ -169,6 +174,9 @@ struct LentProduct {
                b_packed = version & (GivenB | GivenBoth);
     if (a_packed || b_packed) {
       if (version != GivenBoth) g.k = min(k, desc.kb);
+      if constexpr (own_kernel<Facts>)
+        if (version == GivenA && g.k > 0)
+          return Facts::Kernel::multiply_source(m, n, g.k, a, columns_of_b(g), beta, c), 0;
       constexpr bool (*given[])(blas::GemmCall, bool, bool){Slots<Facts>::multiply_given,
                                                             Slots<Others>::multiply_given...};
       if (g.k > 0 && given[desc.kernel_index](g, a_packed, b_packed)) return 0;
@@ -176,7 +184,7 @@ struct LentProduct {
     }
     bool thin = m < desc.min_m || n < desc.min_n || k < desc.min_k;
     if constexpr (requires { Facts::one_minimum; }) thin = Facts::thin(g);
-    if (!thin) packed_in_blocks(g, desc);
+    if (!thin) packed_in_blocks(g, version, desc);
     else if (version == PackAInStrips && beta == 0) Facts::unblocked(g);
     else without_packing(g);
     return 0;

@@ -19,7 +19,7 @@ struct Panels {
   template <class F>
   INLINE static void each(idx lines, F f) {
     idx from = 0;
-    const auto take = [&]<Panel Q>() {
+    const auto take = [&]<Panel Q>() INLINED {
       for (; lines - from >= Q.least; from += Q.width)
         f.template operator()<Q>(from, min(lines - from, Q.width));
     };

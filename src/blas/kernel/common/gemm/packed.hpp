@@ -20,6 +20,10 @@ INLINE void add_to_scaled(double beta, Write write) {
   else write([=](auto old, auto sum) { return beta * old + sum; });
 }
 
+// The sets with vectors of two bring their kernel along (edge.hpp).
+template <class Format>
+constexpr bool own_kernel = requires { typename Format::Kernel; };
+
 // A Format tells the register tile mr x nr, the unit kr of the depth, the panels Rows and Columns, and
 // chains(P, Q), how the tile of two panels sums.
 template <class Format>
@@ -56,6 +60,11 @@ struct PackedProduct {
   // C := A B + beta C over a depth that is a multiple of kr; the leading dimensions of A and B are their
   // panel sizes. A panel of B stays in the first cache while all of A passes, and C is met down its columns.
   static void multiply(idx m, idx n, idx k, CMat a, CMat b, double beta, DMat c) {
+    if constexpr (own_kernel<Format>)
+      Format::Kernel::template multiply_packed<Format>(m, n, k, a, b, beta, c);
+    else multiply_tiles(m, n, k, a, b, beta, c);
+  }
+  INLINE static void multiply_tiles(idx m, idx n, idx k, CMat a, CMat b, double beta, DMat c) {
     Format::Columns::each(n, [&]<Panel Q>(idx j, idx columns) {
       const double* const pb = b.p + panel_at<nr>(j, b.ld, k);
       Format::Rows::each(m, [&]<Panel P>(idx i, idx rows) {

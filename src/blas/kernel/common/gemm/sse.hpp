@@ -1,47 +1,88 @@
-// The product of the sets without a descriptor, on vectors of two.
+// The register kernel of the five sets with vectors of two. Each sum is formed from 0 in rising order and
+// then added to C, so the shape of a tile changes no bit.
 #pragma once
 
-#include "base/scratch.hpp"
-#include "blas/kernel/common/gemm/variants.hpp"
+#include "blas/kernel/common/gemm/operands.hpp"
+#include "blas/kernel/common/gemm/tile.hpp"
 
 namespace {
 
-// A blas::GemmRegion. SSE2 has no load that spreads a value over both lanes, so each panel of B is spread
-// once for many rows, and the tiles take their values from there. That wins a tenth even where SSE3 has the
-// load.
-bool add_region(const blas::GemmCall& g) {
-  const auto& [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
-  constexpr int widest = 8;
-  using Rows = Panels<Panel{2, 1}>;
-  using Columns = Panels<Panel{widest}, Panel{4}, Panel{2}, Panel{1}>;
-  const idx mb = min(512, round_up(m, 2));
-  const Scratch<double> work((2 * widest + mb) * k);
-  if (serv::check_ptr(work.get(), "xdgemm")) return false;
-  V<2>* const spread = reinterpret_cast<V<2>*>(work.get());
-  double* const packed = work.get() + 2 * widest * k;
-  const Lines rows{a.p, a.ld, ta == NoTrans}, columns{b.p, b.ld, tb != NoTrans};
-  const idx column = columns.across ? 1 : b.ld, step = columns.across ? b.ld : 1;
-  for (idx i = 0; i < m; i += mb) {
-    const idx height = min(m - i, mb);
-    for (idx p = 0; p < height; p += 8) {
-      fetch<8>(k, rows.from(i + p + 8, 0));
-      pack<Rows>(min(height - p, 8), k, rows.from(i + p, 0), packed + p * k, k,
-                 [=](auto v) { return alpha * v; });
-    }
-    Columns::each(n, [&]<Panel Q>(idx j, idx) {
-      fetch<widest>(k, columns.from(j + widest, 0));
-      for (idx l = 0; l < k; ++l)
-        for (idx q = 0; q < Q.width; ++q)
-          spread[l * Q.width + q] = splat<2>(b.p[(j + q) * column + l * step]);
-      Rows::each(height, [&]<Panel P>(idx p, idx there) {
-        Tile<P.width, Q.width> t{};
-        multiply(t, k, packed + p * k, P.width, spread, Q.width, 1);
-        write(t, there, Q.width, c.from(i + p + 1, j + 1), [](auto old, auto sum) { return old + sum; });
-      });
-    });
-  }
-  return true;
+// Packed rows of A in panels of H, two or four, that lie `stride` doubles apart.
+template <int H>
+struct PackedRows {
+  const double* p;
+  idx stride;
+
+  INLINE const double* row(idx i) const { return p + i / H * stride + i % H; }
+};
+
+// The first rows against W columns, as many as `Rows` take.
+template <class Rows, int W, int H, class B>
+INLINE void add_strip(idx m, idx k, PackedRows<H> a, const B* b, idx b_step, idx b_column, Ahead& next,
+                      DMat c) {
+  Rows::each(m, [&]<Panel P>(idx i, idx) INLINED {
+    for (int r = 0; r < P.width; r += 2) next.ask();
+    if (i % 8 == 0) prefetch<1, W>(c.from(i + 17, 1), W);
+    Tile<P.width, W> t{};
+    multiply(t, k, a.row(i), H, b, b_step, b_column);
+    write(t, P.width, W, c.from(i + 1, 1), [](auto old, auto sum) { return old + sum; });
+  });
 }
+
+// SSE2 has no load that spreads a value over both lanes, so its copies of B hold each value twice.
+#ifdef __SSE3__
+using CopiedValue = double;
+#else
+using CopiedValue = V<2>;
+#endif
+
+// An even number of rows against W columns. An SSE multiplication overwrites one factor, and tiles of 2 x 8
+// need no copies of it: they reach 88 % of the peak, 4 x 4 only 83 %.
+template <int W, int H>
+[[gnu::noinline]] void add_panel(idx m, idx k, PackedRows<H> a, const double* b, idx ldb, bool across,
+                                 Ahead& next, double* c, idx ldc) {
+  using Rows = std::conditional_t<H == 4 && W <= 4, Panels<Panel{4}, Panel{2}>, Panels<Panel{2}>>;
+  constexpr idx deepest = 256;
+  if (W >= 4 && m > 12 && k <= deepest) {
+    CopiedValue copy[deepest * W];
+    if constexpr (sizeof(CopiedValue) == 8) {
+      pack_lines<W>(k, {b, ldb, across}, reinterpret_cast<double*>(copy), W, [](auto v) { return v; });
+    } else {
+      const idx step = across ? ldb : 1, column = across ? 1 : ldb;
+      for (idx l = 0; l < k; ++l)
+        for (int q = 0; q < W; ++q)
+          copy[l * W + q] = splat<sizeof(CopiedValue) / 8>(b[l * step + q * column]);
+    }
+    add_strip<Rows, W>(m, k, a, copy, W, 1, next, {c, ldc});
+  } else if (across) {
+    add_strip<Rows, W>(m, k, a, b, ldb, 1, next, {c, ldc});
+  } else {
+    add_strip<Rows, W>(m, k, a, b, 1, ldb, next, {c, ldc});
+  }
+}
+
+// C += A B, with B in any layout. Beside each panel of B the next one is fetched; beside the last one the m
+// lines `after`, if there are any.
+template <int H>
+void add_tiles(idx m, idx n, idx k, PackedRows<H> a, Lines b, DMat c, Lines after = {}) {
+  if (m < 1) return;
+  Panels<Panel{8}, Panel{4}, Panel{3}, Panel{2}, Panel{1}>::each(n, [&]<Panel Q>(idx j, idx) {
+    constexpr int W = Q.width;
+    const double* const from = b.from(j, 0).p;
+    Ahead next;
+    if (after.p && j + W == n) next = {after, m, k, (m + 1) / 2};
+    else if (n * k >= 1024) next = {b.from(j + 8, 0), 8, k, (m + 1) / 2};
+    if (m >= 2) add_panel<W>(round_down(m, 2), k, a, from, b.ld, b.across, next, &c(1, j + 1), c.ld);
+    if (m % 2)
+      add_strip<Panels<Panel{1}>, W, H>(1, k, {a.row(m - 1), 0}, from, b.across ? b.ld : 1,
+                                        b.across ? 1 : b.ld, next, c.from(m, j + 1));
+  });
+}
+
+constexpr blas::GemmTiles sse_tiles{4, pack_rows<4>, [](const GemmCall& g, const double* packed, bool last) {
+                                      add_tiles<4>(g.m, g.n, g.k, {packed, 4 * g.k}, columns_of_b(g), g.c,
+                                                   rows_after(g, last));
+                                    }};
 
 // A depth between one block and two is cut in halves.
 constexpr idx sse_depth(idx k, idx full) { return k > full && k <= 2 * full ? round_down(k / 2, 4) : full; }

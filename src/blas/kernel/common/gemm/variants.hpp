@@ -9,6 +9,12 @@ INLINE void set_if_zero(idx& block, idx value) {
   if (block == 0) block = value;
 }
 
+// Null on a processor that cannot fuse.
+INLINE const blas::GemmTiles* fused_tiles() {
+  const serv::FmaEncoding encoding = serv::fma_encoding();
+  return encoding == serv::Fma3 ? &blas::fma3::gemm : encoding == serv::Fma4 ? &blas::fma4::gemm : nullptr;
+}
+
 // Fused multiply-adds, whatever the set itself does. Threads and caches ask for blocks of 256 steps or, for
 // 16 threads and more (hi_thr), of 80.
 struct BdzProduct {
@@ -26,11 +32,8 @@ struct BdzProduct {
   }
   template <idx Full>
   static void product(GEMM_ARGUMENTS) {
-    const serv::FmaEncoding encoding = serv::fma_encoding();
-    blas::GemmRegion* const region = encoding == serv::Fma3   ? blas::fma3::gemm
-                                     : encoding == serv::Fma4 ? blas::fma4::gemm
-                                                              : nullptr;
-    cut_product({12, 4, 2, 12, 4, bdz_depth<Full>(k)}, region, {ta, tb, m, n, k, alpha, a, b, beta, c});
+    const GemmCall g{ta, tb, m, n, k, alpha, a, b, beta, c};
+    framed(g, at_least(g, 12, 4, 2) ? fused_tiles() : nullptr, {12, 4, bdz_depth<Full>(k)});
   }
   static constexpr auto xdgemm_bdz = product<256>, xdgemm_hi_thr_bdz = product<80>;
   static constexpr auto dgemm_blk_info_bdz = blocks<256>, dgemm_blk_info_hi_thr_bdz = blocks<80>;
@@ -71,9 +74,8 @@ struct NoDescriptor {
   static void dgemm_get_optimal_kernel(GemmDescriptor&) {}
   static void dgemm_set_blks_size(idx, idx, idx, GemmDescriptor&) {}
   static int dgemm_get_bufs_size(int, int, idx, idx, idx, GemmDescriptor&) { return 0; }
-  static int xdgemm_par(GEMM_ARGUMENTS, int, GemmDescriptor&) {
-    return (void)ta, (void)tb, (void)m, (void)n, (void)k, (void)alpha, (void)a, (void)b, (void)beta, (void)c,
-           1;
+  static int xdgemm_par(Op, Op, idx, idx, idx, double, CMat, CMat, double, DMat, int, GemmDescriptor&) {
+    return 0;
   }
 };
 
