@@ -12,7 +12,7 @@ INLINE T magnitude(T x) {
 }
 template <class Comparison>
 INLINE bool any(Comparison lanes) {
-  return __builtin_reduce_or(lanes) < 0;
+  return __builtin_reduce_or(lanes) != 0;
 }
 
 // An increment of 0 names one element again and again.
@@ -56,7 +56,7 @@ struct CommonLevel1 {
   static constexpr bool asum_needs_grid = false;
 
   // Where NaNs go.
-  static constexpr bool idamax_in_lanes = false;  // IDAMAX may answer with one, see largest.hpp
+  static constexpr bool idamax_in_lanes = false;  // IDAMAX may point at one (largest.hpp)
   static constexpr bool nan_in_z = false;         // ROTG hands one on to z, else z is 1
   static constexpr NanScale nan_scale = NanScale::stepped;
 

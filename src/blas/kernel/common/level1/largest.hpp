@@ -32,17 +32,15 @@ struct Largest {
     const idx final = last - W + 1;
     for (; i <= last; i += 2 * W) two(0, min(i, final), min(i + W, final));
     for (int r = 1; r < R; ++r) most[0] = most[r] > most[0] ? most[r] : most[0];
-    double v = most[0][0];
-    for (int l = 1; l < W; ++l) v = max(v, most[0][l]);
-    meet(v, first);
     met_nan |= any(nan);
+    if (any(most[0] > splat<W>(value))) value = __builtin_reduce_max(most[0]), at = first;
   }
 };
 
 // Remembers only the block that holds it, and looks for the place at the end.
 INLINE Largest largest_of(idx n, Contiguous x) {
   constexpr int W = Set::lanes;
-  constexpr idx block = 64 * W;
+  constexpr idx block = max(128, 32 * W);
   Largest best{magnitude(x(1)), 1};
   for (idx first = 1; first <= n; first += block)
     best.meet(x, min(first, n - W + 1), min(first + block - 1, n));
@@ -88,7 +86,7 @@ INLINE Largest largest_of(idx n, CVec x) {
 
 idx idamax(idx n, CVec x) {
   if (n < 1 || x.inc < 1) return 0;
-  const Largest best = x.inc == 1 && n >= 8 ? largest_of(n, Contiguous{x.p}) : largest_of(n, x);
+  const Largest best = x.inc == 1 && n >= 16 ? largest_of(n, Contiguous{x.p}) : largest_of(n, x);
   return Level1Facts::idamax_in_lanes && best.met_nan ? place_among_nans(n, x) : best.at;
 }
 

@@ -15,7 +15,7 @@ struct RunningPairs {
   // In a column that begins between two 16-byte boundaries the first two rows go to the same sum.
   INLINE void add_first_row(Contiguous x) {
     for (int k = 0; k < K; ++k) {
-      const double first = 0 + column[k](1) * x(1);
+      const double first = 0 + column[k](1) * x(1);  // a sum starts at +0
       const bool between = !same_phase(column[k % 2].p, nullptr, 16);
       sum[k / 2][k % 2 * 2] = between ? first : 0, sum[k / 2][k % 2 * 2 + 1] = between ? 0 : first;
     }
@@ -24,11 +24,11 @@ struct RunningPairs {
   INLINE void add_rows(Contiguous x, idx i) {
     constexpr int W = min(Rows, 4);
 #pragma clang loop unroll(full)
-    for (idx r = i; r < i + Rows; r += W)
+    for (int r = 0; r < Rows; r += W, i += W)
 #pragma clang loop unroll(full)
       for (int k = 0; k < K; k += 2) {
-        const V<W> xr = load<W>(x, r), left = load<W>(column[k], r) * xr,
-                   right = load<W>(column[k + 1], r) * xr;
+        const V<W> left = load<W>(column[k], i) * load<W>(x, i);
+        const V<W> right = load<W>(column[k + 1], i) * load<W>(x, i);
         V<4>& s = sum[k / 2];
         if constexpr (W == 1) {  // the sums in front step back
           s += V<4>{left, 0, right, 0};
@@ -88,6 +88,7 @@ INLINE void gemv_by_pairs(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
 INLINE bool off_grid(CMat a, CVec x, CVec y) {
   return !(on_grid(a.p) && on_grid(x.p) && on_grid(y.p)) && !reproducible();
 }
+// That of tolv and brak: eight sums a column.
 INLINE double octet_sum(idx m, CVec column, CVec x) {
   return ordered_sum<Order<2, 4, 8>>(m, column, x, 0, sse_lead(column.p));
 }

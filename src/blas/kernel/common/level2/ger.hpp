@@ -1,7 +1,7 @@
 // The general rank-1 update: every column gains its multiple of x, rounded as AXPY would.
 #pragma once
 
-#include "blas/kernel/common/level2/gemv_columns.hpp"
+#include "blas/kernel/common/level2/gemv_groups.hpp"
 #include "level1_facts.hpp"
 
 namespace {
