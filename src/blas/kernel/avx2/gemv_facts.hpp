@@ -35,7 +35,7 @@ INLINE void gemv_n(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
 // Each of K columns adds its products from row i on to four lanes. Returns the first row left over.
 template <bool Fused, int K, class X>
 INLINE idx sum_lanes(idx i, idx m, const Contiguous (&column)[K], X x, V<4> (&sum)[K], idx next) {
-  const auto add = [&]<int Rows>(Width<Rows>) {
+  const auto add = [&]<int Rows>(Width<Rows>) __attribute__((always_inline)) {
     fetch_lines<Rows>(i, m, column, next);
 #pragma clang loop unroll(full)
     for (int r = 0; r < Rows; r += 4, i += 4)

@@ -37,12 +37,12 @@ struct InTrees : Alignment {
   INLINE double single(idx n, A a, X x, double start, const double* aligned = nullptr) const {
     const bool follows = bytes != 0 && aligned != nullptr;
     const idx head = lead(aligned);
-    if (follows && n < head + 32) return column_sum<Sequential, Sign>(n, a, x, start);
+    if (follows && n < head + 32) return ordered_sum<Sequential, Sign>(n, a, x, start);
     if constexpr (!requires { x.inc; })
       if (!follows) return apart<Sign>(n, a, x, start);
     const idx most = head + round_down(n - head, 32);
-    start = column_sum<Order<4, 8, 32, false>, Sign>(most, a, x, start, head);
-    return column_sum<Group, Sign>(n - most, a.from(most + 1), x.from(most + 1), start);
+    start = ordered_sum<Order<4, 8, 32, false>, Sign>(most, a, x, start, head);
+    return ordered_sum<Group, Sign>(n - most, a.from(most + 1), x.from(most + 1), start);
   }
   template <int Sign, class A, class X>
   INLINE static double apart(idx n, A a, X x, double start) {
@@ -52,17 +52,15 @@ struct InTrees : Alignment {
     for (; i + 31 <= n; i += 32) UNROLLED for (int r = 0; r < 8; ++r) p[r] += four(i + 4 * r);
     V<4> sum = ((p[0] + p[1]) + (p[2] + p[3])) + ((p[4] + p[5]) + (p[6] + p[7]));
     SINGLY for (; i + 3 <= n; i += 4) sum += four(i);
-    return column_sum<Sequential, Sign>(n - i + 1, a.from(i), x.from(i), start) + fold<4>(sum);
+    return ordered_sum<Sequential, Sign>(n - i + 1, a.from(i), x.from(i), start) + fold<4>(sum);
   }
 };
 
-// Packed matrices and the general band add as in most sets, but fused and whatever the addresses.
-struct Level2Facts : CommonOrders {
+struct Level2Facts : FusedOrders {
   static constexpr InTrees symv{32, 315}, sbmv{32, 177}, trmv{32, 589}, tbmv{32, 17}, trsv, tbsv{32, 29};
 
   using FourColumns = Split<Chain, Paired, 16>;
-  using PackedPair = Chain;
-  static constexpr bool strided_tpmv_differs = false, strided_tpsv_differs = false, fuses_band_links = false;
+  static constexpr bool fuses_band_links = false;
   static constexpr bool blocks_take_lowest_address = true;
 
   using SharedRank2 = Split<Backwards, Chain, 4>;

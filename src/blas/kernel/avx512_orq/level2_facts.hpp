@@ -16,7 +16,7 @@ struct EightSums : Order<8, 1, 8> {
     constexpr bool updates = !__is_same(Update, void);
     V<8> sum[K]{};
     // The rows from i + skipped to before i + end. Masked stores would hold up the loads that follow them.
-    const auto some = [&](idx i, idx skipped, idx end) {
+    const auto some = [&](idx i, idx skipped, idx end) INLINED {
       const __mmask8 mask = (1 << end) - (1 << skipped);
       const V<8> xi = _mm512_maskz_loadu_pd(mask, &x(i));
       for (int k = 0; k < K; ++k)
@@ -26,14 +26,14 @@ struct EightSums : Order<8, 1, 8> {
             i + end - 1, [&]<int W>(Width<W>, idx i) { update_rows<Update, W>(i, a, t, y); }, i + skipped);
     };
     idx i = 1;
-    if (rows >= 64) {
+    if (rows >= 64) {  // shorter ones do not repay the extra step
       const double* most =
           same_phase(a[0].p, a[K - 1].p, 64) && same_phase(a[0].p, a[K / 2].p, 64) ? a[0].p : y.p;
       const idx past = reinterpret_cast<std::uintptr_t>(most) / 8 % 8;
       if (past > 0) some(1 - past, past, 8), i = 9 - past;
     }
     SINGLY for (; i + 7 <= rows; i += 8) {
-      fetch_ahead(i, rows, a, next);
+      fetch_ahead<updates>(i, rows, a, next);
       const V<8> xi = load<8>(x, i);
       for (int k = 0; k < K; ++k) sum[k] = madd(Sign * load<8>(a[k], i), xi, sum[k]);
       if constexpr (updates) update_rows<Update, 8>(i, a, t, y);
@@ -46,23 +46,20 @@ struct InEights : InLanes {
   using Group = EightSums;
   using First = EightSums;
 };
-// In a solve the last terms wait for unknowns only just found, and are best taken one by one.
+// The columns of a band are often short: blocks of 32 would leave most of their terms to go one by one.
 struct InVectors : InLanes {
   using First = GroupSum;
   using Second = GroupSum;
   template <int Sign = 1, class A, class X>
   INLINE double single(idx n, A a, X x, double start, const double* = nullptr) const {
-    return column_sum<Order<8, 2, 16>, Sign>(n, a, x, start);
+    return ordered_sum<Order<8, 2, 16>, Sign>(n, a, x, start);
   }
 };
 
 // No sum follows an address, with or without a reproducibility mode.
-struct Level2Facts : CommonOrders {
+struct Level2Facts : FusedOrders {
   static constexpr InEights symv{}, spmv{}, sbmv{}, trmv{}, tpmv{};
   static constexpr InVectors gbmv{}, tbmv{}, tbsv{};
-
-  using PackedPair = Chain;
-  static constexpr bool strided_tpmv_differs = false, strided_tpsv_differs = false;
 
   using SharedRank2 = Chain;
   using StridedRank2 = Chain;

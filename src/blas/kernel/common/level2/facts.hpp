@@ -6,14 +6,6 @@
 
 namespace {
 
-// start + a(1) x(1) + ... + a(n) x(n) in the order O; Sign -1 subtracts.
-template <class O, int Sign = 1, class A, class X>
-INLINE double column_sum(idx n, A a, X x, double start, idx lead = 0) {
-  double s[]{start};
-  sum_columns<O, Sign>(n, {a}, x, s, lead);
-  return s[0];
-}
-
 // The sums of one routine: their orders, and where they begin their vectors.
 struct InLanes : Alignment {
   using Alignment::Alignment;
@@ -27,7 +19,7 @@ struct InLanes : Alignment {
   // Any other column alone. `aligned` is the first element of the operand that decides, if one does.
   template <int Sign = 1, class A, class X>
   INLINE double single(idx n, A a, X x, double start, const double* aligned = nullptr) const {
-    return column_sum<SingleSum, Sign>(n, a, x, start, lead(aligned));
+    return ordered_sum<SingleSum, Sign>(n, a, x, start, lead(aligned));
   }
 };
 template <class Sums>
@@ -36,11 +28,16 @@ using BothSums = Orders<typename Sums::First, typename Sums::Second>;
 struct CommonOrders {
   static constexpr InLanes symv, spmv, sbmv, gbmv, trmv, tpmv, tbmv, trsv, tpsv, tbsv;
 
-  using FourColumns = Chain;                  // how a row takes a group of a full matrix
-  using PackedPair = Split<Chain, SumFirst>;  // and two columns of a packed symmetric one
+  // How a row takes the columns beside it: four of a full matrix, four of a packed triangular one, two of a
+  // packed symmetric one.
+  using FourColumns = Chain;
+  using PackedFour = SumFirst;
+  using PackedPair = Split<Chain, SumFirst>;
 
   // A strided x changes the order within the groups of a packed upper triangle.
   static constexpr bool strided_tpmv_differs = true, strided_tpsv_differs = true;
+  // With a strided x the sum of a whole column of a general band adds its products two by two first.
+  static constexpr bool strided_gbmv_pairs_rows = true;
   // What ties the two unknowns of a band to each other, and a pair to its outermost row, rounds once.
   static constexpr bool fuses_band_links = Set::fused;
   // The first unknown of a transposed lower triangle, when it has no partner, begins its sum at the last row.
@@ -58,6 +55,15 @@ struct CommonOrders {
   INLINE static double last_rank2(double a, double alpha, double x, double y, bool /*twin*/) {
     return a + 2 * x * y * alpha;
   }
+};
+
+// Packed matrices and the general band where products fuse: a row takes its columns in one chain, and
+// strided vectors have no orders of their own.
+struct FusedOrders : CommonOrders {
+  using PackedFour = Chain;
+  using PackedPair = Chain;
+  static constexpr bool strided_tpmv_differs = false, strided_tpsv_differs = false;
+  static constexpr bool strided_gbmv_pairs_rows = false;
 };
 
 // Every sum that can begins its vectors at a multiple of 16 bytes.

@@ -33,7 +33,7 @@ void add_band(GeneralBand b, double alpha, X x, Y y) {
 struct PairsOfRows {
   Contiguous a;
   CVec x;
-  INLINE double operator()(idx i) const { return madd(a(2 * i), x(2 * i), a(2 * i - 1) * x(2 * i - 1)); }
+  INLINE double operator()(idx i) const { return a(2 * i - 1) * x(2 * i - 1) + a(2 * i) * x(2 * i); }
 };
 template <int W>
 INLINE V<W> load(PairsOfRows pairs, idx i) {
@@ -42,16 +42,16 @@ INLINE V<W> load(PairsOfRows pairs, idx i) {
   return lanes;
 }
 
-// The sum of column j alone. With a strided x a whole column adds its products two by two first.
+// The sum of column j alone. `whole`: neither the first row nor the last clips it.
 template <class Sums, class X>
 INLINE double band_column_sum(Sums sums, GeneralBand b, X x, idx j, bool whole) {
   const Rows rows = b.rows(j);
   const auto column = down(b.a, rows.from, j);
-  if constexpr (strided<X>) {
+  if constexpr (strided<X> && Level2Facts::strided_gbmv_pairs_rows) {
     if (whole) {
       const double one = 1;
       const double sum =
-          column_sum<HalfSum>(rows.count() / 2, CVec{&one, 0}, PairsOfRows{column, x.from(rows.from)}, 0);
+          ordered_sum<HalfSum>(rows.count() / 2, CVec{&one, 0}, PairsOfRows{column, x.from(rows.from)}, 0);
       return rows.count() % 2 == 0 ? sum : madd(b.a(rows.to, j), x(rows.to), sum);
     }
   }

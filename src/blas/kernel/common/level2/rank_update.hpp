@@ -98,7 +98,7 @@ INLINE void update_group(const RankUpdate<P, X, M>& u, idx j, Alignment at = {})
   const bool far = u.k + u.extra >= 512 && j + 2 * K <= u.k + 1;
   const idx next = far ? &u.a(shared.from, j + K) - &u.a(shared.to + 1, j) : 0;
   each_stretch<Shared>(shared, at.lead(&u.a(shared.from, shortest), shared.count()),
-                       [&](auto form, Rows rows) { columns.update(form, rows, next); });
+                       [&](auto form, Rows rows) INLINED { columns.update(form, rows, next); });
   if constexpr (K > 1) {
     UNROLLED for (int c = 1; c < K; ++c) UNROLLED for (int r = 1; r <= c; ++r) {
       if (u.uplo == Upper) columns.template update_element<Corner>(shared.to + r, c);

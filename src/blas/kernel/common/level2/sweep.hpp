@@ -11,6 +11,8 @@
 // does.
 #define SINGLY _Pragma("clang loop vectorize(disable) interleave(disable) unroll(disable)")
 #define UNROLLED _Pragma("clang loop unroll(full)")
+// Behind the parameters of a lambda: as a function of its own it would keep what it captures in memory.
+#define INLINED __attribute__((always_inline))
 
 namespace {
 
@@ -57,19 +59,20 @@ INLINE void update_rows(idx i, const A (&a)[K], const double (&t)[K], Y y) {
 // The processor's own prefetching begins anew in every column, which costs a fifth of the speed when the
 // matrix comes from memory. Behind a column's last row follows, `next` elements on, the one that takes its
 // place in the next group. Near matrices have a `next` of 0 and are left alone, strided columns too.
-template <class A, int K>
+// `once` tells the caches not to keep the lines, which gains a tenth in a pass that both updates and sums.
+template <bool once = false, class A, int K>
 INLINE void fetch_ahead(idx i, idx rows, const A (&a)[K], idx next) {
   constexpr idx ahead = 1024 / K;
   if constexpr (!requires { a[0].inc; }) {
     if (next == 0) return;
     const idx from = i + ahead + (i + ahead > rows ? next : 0);
-    for (int k = 0; k < K; ++k) __builtin_prefetch(&a[k](from));
+    for (int k = 0; k < K; ++k) __builtin_prefetch(&a[k](from), 0, once ? 0 : 3);
   }
 }
 
 template <class Update, int K, class A, class Y>
 INLINE void add_columns(idx rows, const A (&a)[K], const double (&t)[K], Y y, idx next = 0) {
-  each<8>(rows, [&]<int W>(Width<W>, idx i) {
+  each<8>(rows, [&]<int W>(Width<W>, idx i) INLINED {
     if (W == 8) fetch_ahead(i, rows, a, next);
     update_rows<Update, W>(i, a, t, y);
   });
@@ -85,7 +88,7 @@ INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, dou
     return O::template pass<Update, Sign>(rows, a, t, y, x, s, next);
   constexpr int W = O::lanes, B = O::block, N = B / W;
   constexpr bool updates = !__is_same(Update, void);
-  const auto one = [&](idx i) {
+  const auto one = [&](idx i) INLINED {
     const double xi = x(i);
     for (int k = 0; k < K; ++k) s[k] = madd<O::fused>(Sign * a[k](i), xi, s[k]);
     if constexpr (updates) update_rows<Update, 1>(i, a, t, y);
@@ -96,7 +99,7 @@ INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, dou
     SINGLY for (; i <= lead; ++i) one(i);
     Partial<W, N> part[K];
     for (int k = 0; k < K; ++k) part[k].start(s[k]);
-    const auto block = [&](idx i) {
+    const auto block = [&](idx i) INLINED {
       V<W> xi[N];
       for (int e = 0; e < N; ++e) xi[e] = load<W>(x, i + e * W);
       UNROLLED for (int k = 0; k < K; ++k) {
@@ -109,7 +112,7 @@ INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, dou
     };
     constexpr int line = 8, step = max(B, line);
     for (; i + step <= rows + 1; i += step) {
-      for (int r = 0; r < step; r += line) fetch_ahead(i + r, rows, a, next);
+      for (int r = 0; r < step; r += line) fetch_ahead<updates>(i + r, rows, a, next);
       UNROLLED for (int r = 0; r < step; r += B) block(i + r);
     }
     SINGLY for (; step > B && i + B <= rows + 1; i += B) block(i);

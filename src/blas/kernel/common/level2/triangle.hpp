@@ -20,14 +20,18 @@ struct Packed {
 // A stored band reads like a full matrix whose columns lie one element closer together.
 INLINE CMat band(CMat a, idx above) { return {a.p + above, a.ld - 1}; }
 
-// Column j of any of them from row i on, downwards or upwards.
+// Column j of any of them from row i on, downwards or upwards. The empty asm hides how the columns follow
+// each other: else clang keeps a pointer of its own for each in every loop, and short columns lose up to a
+// fifth.
 template <class M>
 INLINE auto down(M a, idx i, idx j) {
-  return Run<std::remove_reference_t<decltype(a(i, j))>>{&a(i, j)};
+  auto* first = &a(i, j);
+  asm("" : "+r"(first));
+  return Run<std::remove_pointer_t<decltype(first)>>{first};
 }
 template <class M>
 INLINE Back<const double> up(M a, idx i, idx j) {
-  return {&a(i, j)};
+  return {down(a, i, j).p};
 }
 
 // A vector from element i back to its first.
@@ -62,6 +66,10 @@ template <class F>
 INLINE void with_triangle(Uplo uplo, F f) {
   if (uplo == Upper) f(Triangle<Upper>{});
   else f(Triangle<Lower>{});
+}
+template <class F>
+INLINE void with_case(Uplo uplo, DVec x, F f) {
+  with_walk(x, [&](auto x) INLINED { with_triangle(uplo, [&](auto triangle) INLINED { f(triangle, x); }); });
 }
 
 struct Rows {

@@ -41,7 +41,7 @@ struct FullProduct {
 // Packed storage goes by ascending columns, with exceptions in the upper triangle.
 template <Uplo uplo, Op trans>
 struct PackedProduct {
-  using Update = std::conditional_t<Set::fused, Chain, SumFirst>;
+  using Update = Level2Facts::PackedFour;
   static constexpr bool singles_first = false;
   static constexpr int column(int k) { return k; }
   static constexpr int aligned = 3;
@@ -70,7 +70,7 @@ INLINE void multiply_group(Sums sums, Diag diag, idx n, M a, X x, idx j) {
   if constexpr (trans == NoTrans) {
     // A strided x has no blocks of rows.
     const idx lead = strided<X> ? others.count() : sums.lead(&x(others.from));
-    each_stretch<typename How::Update>(others, lead, [&]<class Form>(Form, Rows rows) {
+    each_stretch<typename How::Update>(others, lead, [&]<class Form>(Form, Rows rows) INLINED {
       double t[4];
       for (int k = 0; k < 4; ++k)
         column[k] = down(a, rows.from, j + How::column(k)), t[k] = old[How::column(k)];
@@ -90,7 +90,7 @@ INLINE void multiply_column(Diag diag, idx n, M a, X x, idx j) {
   double now = times_diagonal(diag, a, j, x(j));
   if (trans == NoTrans) add_columns<Chain>(rows.count(), {down(a, rows.from, j)}, {x(j)}, x.from(rows.from));
   else
-    now = column_sum<typename Sums::Sequential>(rows.count(), down(a, rows.from, j), x.from(rows.from), now);
+    now = ordered_sum<typename Sums::Sequential>(rows.count(), down(a, rows.from, j), x.from(rows.from), now);
   x(j) = now;
 }
 template <template <Uplo, Op> class Storage, Op trans, Uplo uplo, class Sums, class M, class X>
@@ -104,12 +104,10 @@ void multiply_in_fours(Triangle<uplo>, Sums sums, Diag diag, idx n, M a, X x) {
 
 void dtpmv(Uplo uplo, Op trans, Diag diag, idx n, const double* ap, DVec x) {
   const auto sums = in_force(Level2Facts::tpmv);
-  with_triangle(uplo, [&](auto triangle) {
-    const Packed<const double> a{ap, n, uplo};
-    with_walk(x.first(n), [&](auto x) {
-      if (trans == NoTrans) multiply_in_fours<PackedProduct, NoTrans>(triangle, sums, diag, n, a, x);
-      else multiply_in_fours<PackedProduct, Trans>(triangle, sums, diag, n, a, x);
-    });
+  const Packed<const double> a{ap, n, uplo};
+  with_case(uplo, x.first(n), [&](auto triangle, auto x) {
+    if (trans == NoTrans) multiply_in_fours<PackedProduct, NoTrans>(triangle, sums, diag, n, a, x);
+    else multiply_in_fours<PackedProduct, Trans>(triangle, sums, diag, n, a, x);
   });
 }
 
@@ -125,19 +123,17 @@ void multiply_singly(Uplo uplo, Sums sums, Diag diag, idx n, CMat a, DVec x) {
 }
 // A full triangle in one piece.
 template <bool twin>
-void trmv_in(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
+INLINE void trmv_in(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
   const auto sums = in_force<twin>(Level2Facts::trmv);
-  with_triangle(uplo, [&](auto triangle) {
-    with_walk(x.first(n), [&]<class X>(X x) {
-      if (trans == NoTrans) multiply_in_fours<FullProduct, NoTrans>(triangle, sums, diag, n, a, x);
-      else if constexpr (strided<X>) multiply_singly(uplo, sums, diag, n, a, x);
-      else multiply_in_fours<FullProduct, Trans>(triangle, sums, diag, n, a, x);
-    });
+  with_case(uplo, x.first(n), [&]<class X>(auto triangle, X x) {
+    if (trans == NoTrans) multiply_in_fours<FullProduct, NoTrans>(triangle, sums, diag, n, a, x);
+    else if constexpr (strided<X>) multiply_singly(uplo, sums, diag, n, a, x);
+    else multiply_in_fours<FullProduct, Trans>(triangle, sums, diag, n, a, x);
   });
 }
 
 // Diagonal blocks of 64 and the rectangles beside them, which read their x from `old`: x itself or a copy.
-void multiply_in_blocks(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x, CVec old) {
+INLINE void multiply_in_blocks(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x, CVec old) {
   each_block<64>(n, (uplo == Upper) != (trans == NoTrans), [&](Rows block) {
     const Rows others = beside(uplo, n, block);
     const auto add_rectangle = [&](Rows factors, Rows results) {
@@ -199,8 +195,8 @@ void multiply_transposed_band(Triangle<uplo>, Sums sums, Diag diag, idx n, idx k
     for (; done + 1 < n - k; done += 2, j += 2 * step) {
       const idx i = j + step, from = uplo == Upper ? j - k : j + 1, then = from + step;
       const idx lead = line.lead(&x(then), k);
-      const double now = column_sum<typename Sums::First>(k, down(a, from, j), x.from(from), start(j), lead);
-      x(i) = column_sum<typename Sums::Second>(k, down(a, then, i), x.from(then), start(i), lead);
+      const double now = ordered_sum<typename Sums::First>(k, down(a, from, j), x.from(from), start(j), lead);
+      x(i) = ordered_sum<typename Sums::Second>(k, down(a, then, i), x.from(then), start(i), lead);
       x(j) = now;
     }
   }
@@ -216,11 +212,9 @@ template <bool twin>
 void tbmv(Uplo uplo, Op trans, Diag diag, idx n, idx k, CMat a, DVec x) {
   if (n < 1) return;
   a = band(a, uplo == Upper ? k : 0);
-  with_triangle(uplo, [&](auto triangle) {
-    with_walk(x.first(n), [&](auto x) {
-      if (trans == NoTrans) multiply_band(triangle, diag, n, k, a, x);
-      else multiply_transposed_band(triangle, in_force<twin>(Level2Facts::tbmv), diag, n, k, a, x);
-    });
+  with_case(uplo, x.first(n), [&](auto triangle, auto x) {
+    if (trans == NoTrans) multiply_band(triangle, diag, n, k, a, x);
+    else multiply_transposed_band(triangle, in_force<twin>(Level2Facts::tbmv), diag, n, k, a, x);
   });
 }
 constexpr auto dtbmv = tbmv<false>;

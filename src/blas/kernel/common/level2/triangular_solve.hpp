@@ -89,12 +89,10 @@ void solve_in_fours(Triangle<uplo>, Sums sums, Diag diag, idx n, M a, X x) {
 }
 void dtpsv(Uplo uplo, Op trans, Diag diag, idx n, const double* ap, DVec x) {
   const auto sums = in_force(Level2Facts::tpsv);
-  with_triangle(uplo, [&](auto triangle) {
-    const Packed<const double> a{ap, n, uplo};
-    with_walk(x.first(n), [&](auto x) {
-      if (trans == NoTrans) solve_in_fours<PackedSolve, NoTrans>(triangle, sums, diag, n, a, x);
-      else solve_in_fours<PackedSolve, Trans>(triangle, sums, diag, n, a, x);
-    });
+  const Packed<const double> a{ap, n, uplo};
+  with_case(uplo, x.first(n), [&](auto triangle, auto x) {
+    if (trans == NoTrans) solve_in_fours<PackedSolve, NoTrans>(triangle, sums, diag, n, a, x);
+    else solve_in_fours<PackedSolve, Trans>(triangle, sums, diag, n, a, x);
   });
 }
 
@@ -143,13 +141,11 @@ void solve_transposed(Triangle<uplo>, Sums sums, Diag diag, idx n, idx k, bool i
 }
 
 // A full triangle in one piece; x stands at its element 1.
-void solve_block(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
+INLINE void solve_block(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
   const auto sums = in_force(Level2Facts::trsv);
-  with_triangle(uplo, [&](auto triangle) {
-    with_walk(x, [&](auto x) {
-      if (trans == NoTrans) solve_in_fours<FullSolve, NoTrans>(triangle, sums, diag, n, a, x);
-      else solve_transposed(triangle, sums, diag, n, n, false, a, x);
-    });
+  with_case(uplo, x, [&](auto triangle, auto x) {
+    if (trans == NoTrans) solve_in_fours<FullSolve, NoTrans>(triangle, sums, diag, n, a, x);
+    else solve_transposed(triangle, sums, diag, n, n, false, a, x);
   });
 }
 // The same under a name for each case. Most take x by its element 1, not by its lowest address.
@@ -193,11 +189,9 @@ template <bool twin>
 void tbsv(Uplo uplo, Op trans, Diag diag, idx n, idx k, CMat a, DVec x) {
   if (n < 1) return;
   a = band(a, uplo == Upper ? k : 0);
-  with_triangle(uplo, [&](auto triangle) {
-    with_walk(x.first(n), [&](auto x) {
-      if (trans == NoTrans) solve_band(triangle, diag, n, k, a, x);
-      else solve_transposed(triangle, in_force<twin>(Level2Facts::tbsv), diag, n, k, true, a, x);
-    });
+  with_case(uplo, x.first(n), [&](auto triangle, auto x) {
+    if (trans == NoTrans) solve_band(triangle, diag, n, k, a, x);
+    else solve_transposed(triangle, in_force<twin>(Level2Facts::tbsv), diag, n, k, true, a, x);
   });
 }
 constexpr auto dtbsv = tbsv<false>;
