@@ -35,14 +35,13 @@ INLINE void gemv_n(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
 // Each of K columns adds its products from row i on to four lanes. Returns the first row left over.
 template <bool Fused, int K, class X>
 INLINE idx sum_lanes(idx i, idx m, const Contiguous (&column)[K], X x, V<4> (&sum)[K], idx next) {
-  const auto add = [&]<int Rows>(Width<Rows>) __attribute__((always_inline)) {
+  const auto add = [&]<int Rows>(Width<Rows>) INLINED {
     fetch_lines<Rows>(i, m, column, next);
-#pragma clang loop unroll(full)
-    for (int r = 0; r < Rows; r += 4, i += 4)
-      for (int k = 0; k < K; ++k) sum[k] = madd<Fused>(load<4>(column[k], i), load<4>(x, i), sum[k]);
+    UNROLLED for (int r = 0; r < Rows; r += 4, i += 4) for (int k = 0; k < K; ++k) sum[k] =
+        madd<Fused>(load<4>(column[k], i), load<4>(x, i), sum[k]);
   };
   // Two rows at either end align the vectors between them. The lanes turn with them, and so keep their rows.
-  const auto add_two = [&] {
+  const auto add_two = [&]() INLINED {
     for (int k = 0; k < K; ++k) {
       const V<2> low = madd<Fused>(load<2>(column[k], i), load<2>(x, i), V<2>{sum[k][0], sum[k][1]});
       sum[k] = V<4>{sum[k][2], sum[k][3], low[0], low[1]};

@@ -9,7 +9,7 @@ namespace {
 // of the way; f gets them one by one, because stores out of their order cost a fifth.
 template <class F>
 INLINE void each_stored(idx n, const double* p, F f) {
-  each_aligned<4 * Set::lanes>(n, p, [&]<int W>(Width<W>, idx i) {
+  each_aligned<4 * Set::lanes>(n, p, [&]<int W>(Width<W>, idx i) INLINED {
     constexpr int w = min(W, Set::lanes);
     for (int k = 0; k < W; k += w) f(Width<w>{}, i + k);
   });
@@ -34,7 +34,7 @@ INLINE void together(idx n, Vec<X> x, DVec y, F f) {
   if (x.inc != y.inc || (x.inc != 1 && x.inc != -1)) return pair_by_pair(n, x, y, f);
   const Run<X> xs{x.p};
   const Run<double> ys{y.p};
-  each_stored(n, y.p, [&]<int W>(Width<W>, idx i) {
+  each_stored(n, y.p, [&]<int W>(Width<W>, idx i) INLINED {
     V<W> a = load<W>(xs, i), b = load<W>(ys, i);
     f(a, b);
     store<W>(ys, i, b);

@@ -21,7 +21,8 @@ void dscal(idx n, double alpha, DVec x) {
   if (n < 1 || (alpha == 1 && !Level1Facts::scales_by_one)) return;
   if (x.inc == 1 || x.inc == -1) {
     const Run<double> v{x.p};
-    each_stored(n, x.p, [&]<int W>(Width<W>, idx i) { store<W>(v, i, load<W>(v, i) * splat<W>(alpha)); });
+    each_stored(n, x.p,
+                [&]<int W>(Width<W>, idx i) INLINED { store<W>(v, i, load<W>(v, i) * splat<W>(alpha)); });
   } else {
     x = x.first(n);
     for (idx i = 1; i <= n; ++i) x(i) *= alpha;

@@ -16,13 +16,13 @@ INLINE idx add_groups(idx m, idx j, idx n, double alpha, CMat a, CVec x, Run<dou
     columns(a, j, column);
     for (int k = 0; k < K; ++k) t[k] = alpha * x(j + k);
     const bool alike = a.ld % min(Set::lanes, 4) == 0;  // else no row aligns all columns
-    each_aligned<step_rows>(whole, alike ? column[0].p : y.p, [&]<int W>(Width<W>, idx i) {
+    each_aligned<step_rows>(whole, alike ? column[0].p : y.p, [&]<int W>(Width<W>, idx i) INLINED {
       fetch_lines<W>(i, m, column, next);
       constexpr int w = min(W, Set::lanes);
-#pragma clang loop unroll(full)
-      for (int r = 0; r < W; r += w) update_rows<Update, w>(i + r, column, t, y);
+      UNROLLED for (int r = 0; r < W; r += w) update_rows<Update, w>(i + r, column, t, y);
     });
-    each_left<Block>(m, [&]<int W>(Width<W>, idx i) { update_rows<Rest, W>(i, column, t, y); }, whole + 1);
+    each_left<Block>(
+        m, [&]<int W>(Width<W>, idx i) INLINED { update_rows<Rest, W>(i, column, t, y); }, whole + 1);
   }
   return j;
 }

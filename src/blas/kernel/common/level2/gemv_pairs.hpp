@@ -23,20 +23,17 @@ struct RunningPairs {
   template <int Rows>
   INLINE void add_rows(Contiguous x, idx i) {
     constexpr int W = min(Rows, 4);
-#pragma clang loop unroll(full)
-    for (int r = 0; r < Rows; r += W, i += W)
-#pragma clang loop unroll(full)
-      for (int k = 0; k < K; k += 2) {
-        const V<W> left = load<W>(column[k], i) * load<W>(x, i);
-        const V<W> right = load<W>(column[k + 1], i) * load<W>(x, i);
-        V<4>& s = sum[k / 2];
-        if constexpr (W == 1) {  // the sums in front step back
-          s += V<4>{left, 0, right, 0};
-          s = V<4>{s[1], s[0], s[3], s[2]};
-        } else {
-          for (int l = 0; l < W; l += 2) s += V<4>{left[l], left[l + 1], right[l], right[l + 1]};
-        }
+    UNROLLED for (int r = 0; r < Rows; r += W, i += W) UNROLLED for (int k = 0; k < K; k += 2) {
+      const V<W> left = load<W>(column[k], i) * load<W>(x, i);
+      const V<W> right = load<W>(column[k + 1], i) * load<W>(x, i);
+      V<4>& s = sum[k / 2];
+      if constexpr (W == 1) {  // the sums in front step back
+        s += V<4>{left, 0, right, 0};
+        s = V<4>{s[1], s[0], s[3], s[2]};
+      } else {
+        for (int l = 0; l < W; l += 2) s += V<4>{left[l], left[l + 1], right[l], right[l + 1]};
       }
+    }
   }
 };
 
@@ -50,7 +47,7 @@ INLINE idx pair_groups(idx m, idx j, idx n, double alpha, CMat a, Contiguous x, 
   for (; j + K <= n + 1; j += K) {
     RunningPairs<K> s;
     columns(a, j, s.column);
-    const auto add = [&]<int Rows>(Width<Rows>, idx i) {
+    const auto add = [&]<int Rows>(Width<Rows>, idx i) INLINED {
       fetch_lines<Rows>(i, m, s.column, next);
       s.template add_rows<Rows>(x, i);
     };

@@ -18,7 +18,7 @@ INLINE bool add_multiples(idx m, idx j, double alpha, Contiguous x, CVec y, DMat
     if (y(j + k) == 0 || (t[k] == 0 && Level1Facts::skips_zero_axpy)) return false;
   }
   columns(a, j, column);
-  each_aligned<8>(m, column[0].p, [&]<int W>(Width<W>, idx i) {
+  each_aligned<8>(m, column[0].p, [&]<int W>(Width<W>, idx i) INLINED {
     fetch_lines<W>(i, m, column, next);
     const V<W> xi = load<W>(x, i);
     for (int k = 0; k < K; ++k) {
