@@ -1,7 +1,8 @@
-// The inner names of the products on vectors of two and of the bdz variant: layouts, kernels and work blocks.
+// The inner names of the matrix products: layouts, kernels and work blocks.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <string>
 #include <vector>
@@ -220,6 +221,55 @@ TEST(GemmInner, KernelsMultiplyPackedBlocks) {
       });
 }
 
+TEST(GemmInner, TheWideSetsPackAndMultiply) {
+  const idx m = 7, n = 7, six = 6, padded = 8;
+  const double one = 1, three = 3;
+  const Layout narrow{7, {4, 2, 1}, k}, eight{7, {8}, 8, 0, -0.0}, thirty{7, {30}, 8};
+  const auto expect_packed = [](const char* set, const char* name, bool of_a, const Layout& layout,
+                                auto... arguments) {
+    for (const std::string& here : runnable({set})) {
+      Values p(1000, NAN);
+      call(here, name, arguments..., p.data());
+      EXPECT_EQ(bits(p), bits(packed(of_a, layout))) << name;
+    }
+  };
+  expect_packed("avx2", "dgemm_dcopy_down12_ea", true, narrow, &k, &m, a.data(), &ld, &alpha);
+  expect_packed("avx2", "dgemm_dcopy_right12_ea", true, narrow, &k, &m, at.data(), &ld, &alpha);
+  expect_packed("avx2", "dgemm_dcopy_down4_ea", false, narrow, &k, &n, bt.data(), &ld, &one);
+  expect_packed("avx2", "dgemm_dcopy_right4_ea", false, narrow, &k, &n, b.data(), &ld, &one);
+  expect_packed("avx512_orq", "dcopy_down8x8zzai", true, eight, &m, &k, &alpha, a.data(), &ld);
+  expect_packed("avx512_orq", "dcopy_right8x8zzai", true, eight, &k, &m, &alpha, at.data(), &ld);
+  expect_packed("avx512_orq", "dcopy_down30x8zzoi", false, thirty, &n, &k, unread, bt.data(), &ld);
+  expect_packed("avx512_orq", "dcopy_right30x8zzoi", false, thirty, &k, &n, unread, b.data(), &ld);
+
+  for (const std::string twin : {"", "_b0"}) {
+    Values c;
+    const auto expect = [&](const Names& sets, const std::string& name, const Values& expected,
+                            auto... arguments) {
+      for (const std::string& set : runnable(sets)) {
+        std::ranges::copy(old_c, c.begin());
+        call(set, "dgemm_" + name + twin, arguments...);
+        EXPECT_EQ(c, expected) << set << ' ' << name << twin;
+      }
+    };
+    c = old_c;
+    const Values added = product(m, n, k, twin.empty()), pa = packed(true, narrow),
+                 pb = packed(false, narrow);
+    expect({"avx", "avx2"}, "kernel_0", added, &m, &n, &k, unread, pa.data(), pb.data(), c.data(), ld);
+    expect({"avx"}, "kernel_1_0", added, &m, &n, &k, unread, pa.data(), pb.data(), c.data(), ld);
+    const Values qa = packed(true, eight), qb = packed(false, thirty);
+    expect({"avx512_orq"}, "kernel_0", added, unread, unread, &m, &n, &k, unread, qa.data(), unread,
+           qb.data(), unread, unread, c.data(), &ld);
+    for (const char* name : {"kernel_regular", "kernel_special"})
+      expect({"avx512_orq"}, name, added, qa.data(), qb.data(), c.data(), unread, unread, 8 * ld, padded, n,
+             m);
+    for (const std::string name : {"anbn", "anbt", "atbn", "atbt", "anbn_meq6_keq6"})
+      expect({"avx", "avx2"}, "nocopy_" + name, product(six, n, six, twin.empty() ? 3 : 0), unread, unread,
+             &six, &n, &six, &alpha, (name[1] == 'n' ? a : at).data(), &ld, (name[3] == 'n' ? b : bt).data(),
+             &ld, twin.empty() ? &three : nullptr, c.data(), &ld);
+  }
+}
+
 TEST(GemmInner, WholeProductsAndScalings) {
   const idx m = 13, n = 12;
   const auto expect = [&](const Names& sets, const std::string& name, idx depth, double beta,
@@ -231,17 +281,22 @@ TEST(GemmInner, WholeProductsAndScalings) {
     }
   };
   expect(all_sets, "dgemm_pst_brc", 19, 3, product(m, n, 19, 3));
-  expect({"def", "cnr_def", "tolv", "brak", "brak3"}, "dgemm_pst", 19, 3, product(m, n, 19, 3));
+  expect(all_sets, "dgemm_pst", 19, 3, product(m, n, 19, 3));
+  expect(all_sets, "dgemm_pst", 0, 3, product(m, n, 0, 3));
+  expect({"avx", "avx2"}, "dgemm_nocopy", 19, 3, product(m, n, 19, 3));
+  const Names with_small{"brak", "brak3", "avx", "avx2", "avx512_orq"};
   for (const char* name : {"xdgemm1_brc", "xdgemm1_0_brc", "xdgemm0_1_brc", "xdgemm0_0_brc"})
     expect(baseline, name, 19, 3, product(m, n, 19, 3));
   for (idx q = 1; q <= 10; ++q) {
     const std::string name = (q < 10 ? "dgemm_sm_0" : "dgemm_sm_") + std::to_string(q);
-    expect({"brak", "brak3"}, name, q, 1, product(m, n, q, 1));
-    expect({"brak", "brak3"}, "dgemm_sm_01_10", q, 1, product(m, n, q, 1));
+    expect(with_small, name, q, 1, product(m, n, q, 1));
+    expect(with_small, "dgemm_sm_01_10", q, 1, product(m, n, q, 1));
     expect({"brak"}, name, 0, 3, product(m, n, 0, 3));
     expect({"brak"}, name, q, 3, old_c);
   }
-  expect({"brak", "brak3"}, "dgemm_sm_01_10", 11, 1, old_c);
+  expect(with_small, "dgemm_sm_01_10", 11, 1, old_c);
+  expect({"avx2"}, "dgemm_sm_01_10", 0, 3, product(m, n, 0, 3));
+  expect({"avx512_orq"}, "dgemm_sm_01_10", 0, 3, old_c);
 
   // What a beta of 0 makes of NaN.
   const auto scaled = [&](const std::string& set, const std::string& name) {

@@ -1,11 +1,20 @@
 // The matrix product.
 #pragma once
 
+#include "blas/kernel/common/gemm/direct.hpp"
+#include "blas/kernel/common/gemm/in_turn.hpp"
 #include "blas/kernel/common/gemm/lent.hpp"
 #include "blas/kernel/common/gemm/nocopy.hpp"
-#include "blas/kernel/common/gemm/unblocked.hpp"
 
 namespace {
+
+// With six loads for 18 operations instead of 16, this tile is 3 % faster than the one that is lent.
+struct Tall {
+  static constexpr idx mr = 12, nr = 3, kr = 1;
+  using Rows = Panels<Panel{12}, Panel{8, 5}, Panel{4, 1}>;
+  using Columns = Panels<Panel{3}, Panel{2}, Panel{1}>;
+  static constexpr Chains chains(Panel, Panel) { return {}; }
+};
 
 struct GemmFacts {
   static constexpr idx mr = 8, nr = 4, kr = 1;
@@ -14,9 +23,12 @@ struct GemmFacts {
   static constexpr Chains chains(Panel p, Panel q) {
     return p.width <= 4 && q.width == 1 ? Chains{2, 4} : Chains{};
   }
-  static constexpr idx block_rows = 192;
   static constexpr bool strided = false;
-  using Own = GemmFacts;
+  using Own = Tall;
+  // Large products that have no tile with two chains.
+  static idx own_columns(const GemmCall& g) {
+    return min(g.m, g.n) > 128 && (g.m % 8 == 0 || g.n % 2 == 0) ? g.n : 0;
+  }
   using Extended = FoursByEights;
 
   static constexpr idx min_m = 2, min_n = 2, min_k = 2;
@@ -33,7 +45,7 @@ struct GemmFacts {
   static constexpr idx narrow = 9, tall = 70;
   static bool small(const blas::GemmCall& g) { return multiplied_in_place<GemmFacts>(g); }
   static bool thin(const blas::GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
-  static constexpr auto unblocked = &::unblocked;
+  static constexpr auto unblocked = &DirectProduct<OneChain<8>>::multiply;
 };
 
 using Lent = LentProduct<GemmFacts>;

@@ -1,6 +1,8 @@
 // The matrix product.
 #pragma once
 
+#include "blas/kernel/common/gemm/direct.hpp"
+#include "blas/kernel/common/gemm/in_turn.hpp"
 #include "blas/kernel/common/gemm/lent.hpp"
 #include "blas/kernel/common/gemm/nocopy.hpp"
 
@@ -14,9 +16,9 @@ struct GemmFacts {
     const bool two = p.width <= 4 && !(q.width == 2 && p.width > 1);
     return two ? Chains{2, 4} : Chains{};
   }
-  static constexpr idx block_rows = 240;
   static constexpr bool strided = false;
-  using Own = GemmFacts;
+  struct Own;
+  static idx own_columns(const GemmCall& g) { return g.m < mr && g.m % 4 == 3 ? round_down(g.n, nr) : 0; }
   using Extended = FoursByEights;
 
   static constexpr idx min_m = 8, min_n = 4, min_k = 4;
@@ -38,22 +40,13 @@ struct GemmFacts {
   static bool thin(const blas::GemmCall& g) {
     return g.ta != NoTrans && g.tb == NoTrans ? g.m < min_m : g.n < min_n;
   }
-  static constexpr auto unblocked = &::unblocked;
+  static constexpr auto unblocked = &DirectProduct<OneChain<12>>::multiply;
+};
 
-  // C from A B with A of order 6: the sums of this one size have orders of their own.
-  template <class Put>
-  static void six_by_six(idx n, CMat a, CMat b, DMat c, Put put) {
-    for (idx j = 1; j <= n; ++j)
-      each_vector<6>([&]<int L>(int i) {
-        const double *x = a.p + i, *y = &b(1, j);
-        double* to = &c(i + 1, j);
-        const auto term = [=](int l, V<L> sum) { return madd(load<L>(x + l * a.ld), splat<L>(y[l]), sum); };
-        const auto first = [=](int l) { return load<L>(x + l * a.ld) * y[l]; };
-        const V<L> sum = j <= round_down(n, 4) ? term(0, term(2, first(4))) + term(1, term(3, first(5)))
-                                               : (term(1, first(4)) + term(3, first(5))) + term(0, first(2));
-        store<L>(to, put(load<L>(to), sum));
-      });
-  }
+// Beside four columns three rows sum like four, and one tile takes them in half the time of two.
+struct GemmFacts::Own : GemmFacts {
+  using Rows = Panels<Panel{12}, Panel{8}, Panel{4}, Panel{4, 3}>;
+  using Columns = Panels<Panel{4}>;
 };
 
 using Lent = LentProduct<GemmFacts>;

@@ -1,6 +1,7 @@
 // The matrix product.
 #pragma once
 
+#include "blas/kernel/common/gemm/direct.hpp"
 #include "blas/kernel/common/gemm/lent.hpp"
 #include "blas/kernel/common/gemm/small.hpp"
 
@@ -8,20 +9,21 @@ namespace {
 
 // Every element is one chain, whatever its tile. This one loads 11 values for 24 products, the one that is
 // lent 31 for 30.
-struct OwnFormat {
-  static constexpr idx mr = 24, nr = 8, kr = 1, block_rows = 144;
-  using Rows = Panels<Panel{24}, Panel{16}, Panel{8, 5}, Panel{4}, Panel{2}, Panel{1}>;
-  using Columns = Panels<Panel{8, 6}, Panel{4}, Panel{2}, Panel{1}>;
+struct Tall {
+  static constexpr idx mr = 24, nr = 8, kr = 1;
+  using Rows = Panels<Panel{24}, Panel{24, 17}, Panel{16, 9}, Panel{8, 1}>;
+  using Columns = Panels<Panel{8}, Panel{8, 7}, Panel{8, 5, 6}, Panel{4, 3}, Panel{2}, Panel{1}>;
   static constexpr Chains chains(Panel, Panel) { return {}; }
 };
 
 struct GemmFacts {
-  static constexpr idx mr = 8, nr = 30, kr = 8, block_rows = 144;
+  static constexpr idx mr = 8, nr = 30, kr = 8;
   using Rows = Panels<Panel{8, 1}>;
   using Columns = Panels<Panel{30, 1}>;
   static constexpr Chains chains(Panel, Panel) { return {}; }
   static constexpr bool strided = false, always_scales = true;
-  using Own = OwnFormat;
+  using Own = Tall;
+  static idx own_columns(const GemmCall& g) { return g.n; }
   using Extended = GemmFacts;
 
   static constexpr idx min_m = 8, min_n = 30, min_k = 8;
@@ -33,9 +35,9 @@ struct GemmFacts {
   }
   static int own_version(const idx&, const idx&, const GemmDescriptor&) { return packing::PackBoth; }
 
-  static bool small(const blas::GemmCall& g) { return added_small(g); }
+  static bool small(const blas::GemmCall& g) { return multiplied_small(g); }
   static bool thin(const blas::GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
-  static constexpr auto unblocked = &::unblocked;
+  static constexpr auto unblocked = &DirectProduct<Tall>::multiply;
 };
 
 using Lent = LentProduct<GemmFacts>;

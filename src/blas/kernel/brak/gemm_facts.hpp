@@ -11,7 +11,6 @@ struct GemmFacts {
   using Rows = Panels<Panel{4, 1}>;
   using Columns = Panels<Panel{4}, Panel{3}, Panel{2}, Panel{1}>;
   using Kernel = EdgedKernel<mr>;
-  static constexpr idx block_rows = 192;
   static constexpr bool strided = true;
   struct Extended;
 

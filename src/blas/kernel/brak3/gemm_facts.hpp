@@ -11,7 +11,6 @@ struct GemmFacts {
   using Rows = Panels<Panel{2, 1}>;
   using Columns = Panels<Panel{8}, Panel{4}, Panel{4, 3, 3}, Panel{2}, Panel{2, 1, 1}>;
   using Kernel = EdgedKernel<mr>;
-  static constexpr idx block_rows = 192;
   static constexpr bool strided = true;
   using Extended = GemmFacts;
 

@@ -39,6 +39,37 @@ INLINE V<W> splat(double x) {
   }
 }
 
+// The first n lanes, for any n; memory under the others is not touched, and they load as zeros.
+INLINE unsigned char lane_bits(idx n) { return (1u << min<idx>(max<idx>(n, 0), 8)) - 1; }
+template <int W>
+INLINE auto lane_signs(idx n) {
+  return V<W>{0, 1, 2, 3} < double(n);
+}
+template <int W>
+INLINE V<W> load_first(const double* p, idx n) {
+  V<W> v{};
+  if constexpr (W == 8 && Set::lanes == 8) return __builtin_ia32_loadupd512_mask(p, v, lane_bits(n));
+  else if constexpr (W == 4 && Set::lanes >= 4)
+    return __builtin_ia32_maskloadpd256(reinterpret_cast<const V<4>*>(p), lane_signs<W>(n));
+  else if constexpr (W == 1) return n > 0 ? *p : 0;
+  else
+    for (int i = 0; i < W; ++i) v[i] = i < n ? p[i] : 0;
+  return v;
+}
+template <int W>
+INLINE void store_first(double* p, V<W> v, idx n) {
+  if constexpr (W == 8 && Set::lanes == 8) {
+    __builtin_ia32_storeupd512_mask(p, v, lane_bits(n));
+  } else {
+    // The masked store of 256 bits takes dozens of cycles on some processors.
+    double lanes[W];
+    store<W>(lanes, v);
+#pragma clang loop unroll(full)
+    for (int i = 0; i < W; ++i)
+      if (i < n) p[i] = lanes[i];
+  }
+}
+
 template <bool Fused = Set::fused, class T>
 INLINE T madd(T a, T b, T c) {
   if constexpr (Fused) return __builtin_elementwise_fma(a, b, c);

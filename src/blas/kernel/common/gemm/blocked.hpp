@@ -1,74 +1,136 @@
 // The packed matrix product: blocks of op(A) and op(B) are copied into panels and multiplied tile by tile.
 #pragma once
 
-#include "base/scratch.hpp"
+#include "blas/kernel/common/gemm/operands.hpp"
 #include "blas/kernel/common/gemm/packed.hpp"
-#include "blas/kernel/kernels.hpp"
+#include "serv/services.hpp"
 
 namespace {
 
-// Both operands as they come: the caller's matrices, or packed already, with their panel sizes for leading
-// dimensions. Then the depth is one block.
-struct Factors {
-  Lines a, b;
-  bool a_packed, b_packed;
+// An operand as it comes, to be multiplied by `factor` as it is packed. If it is packed already, the depth is
+// one block.
+struct Factor : Operand {
+  double factor = 1;
 };
+
+struct BlockedCall {
+  idx m, n, k;
+  Factor a, b;
+  IntoC into;
+  DMat c;
+};
+
+// A factor of -1 rounds nothing, so the smaller operand can take it.
+INLINE BlockedCall blocked_call(const GemmCall& g, double of_a, double of_b, IntoC into) {
+  if (of_a * of_b == -1) of_a = g.m < g.n ? -1 : 1, of_b = -of_a;
+  return {g.m, g.n, g.k, {{rows_of_a(g)}, of_a}, {{columns_of_b(g)}, of_b}, into, g.c};
+}
 
 struct Blocks {
   idx m, n, k;
 };
-
-// Calls work(area) with room for `size` doubles. Small products work in a corner of the stack. False, after
-// one report, when there is no memory.
-template <class Work>
-INLINE bool with_area(idx size, Work work) {
-  constexpr idx corner_size = 4096;
-  alignas(64) double corner[corner_size];
-  double* const area = size <= corner_size ? corner : static_cast<double*>(serv::allocate(8 * size, 128));
-  if (area != corner && serv::check_ptr(area, "xgemm")) return false;
-  work(area);
-  if (area != corner) serv::deallocate(area);
-  return true;
-}
 
 template <class Format>
 struct BlockedProduct : PackedProduct<Format> {
   using Kernel = PackedProduct<Format>;
   using Kernel::mr, Kernel::nr, Kernel::kr;
 
-  // The loops over the blocks. `work` holds an A block and a B block.
-  static void multiply_blocks(idx m, idx n, idx k, double alpha, const Factors& f, double beta, DMat c,
-                              Blocks block, double* work) {
-    double* const b_area = work + (f.a_packed ? 0 : block.m * round_up(block.k, kr));
-    for (idx j = 0; j < n; j += block.n)
-      for (idx l = 0; l < k; l += block.k) {
-        const idx width = min(n - j, block.n), depth = min(k - l, block.k), padded = round_up(depth, kr);
-        const CMat b = f.b_packed ? CMat{f.b.p + j / nr * f.b.ld, f.b.ld} : CMat{b_area, nr * padded};
-        for (idx i = 0; i < m; i += block.m) {
-          const idx height = min(m - i, block.m);
-          const CMat a = f.a_packed ? CMat{f.a.p + i / mr * f.a.ld, f.a.ld} : CMat{work, mr * padded};
-          if (!f.a_packed) Kernel::pack_a(height, depth, f.a.from(i, l), work, a.ld, alpha);
-          // A panel of B meets its first rows of A straight after it was packed, still in the first cache.
-          const bool packs = !f.b_packed && i == 0;
-          const idx strip = packs ? nr : width;
-          for (idx s = 0; s < width; s += strip) {
-            const idx columns = min(width - s, strip);
-            if (packs) Kernel::pack_b(depth, columns, f.b.from(j + s, l), b_area + s * padded, b.ld);
-            Kernel::multiply(height, columns, padded, a, b.from(1, s / nr + 1), l == 0 ? beta : 1,
-                             c.from(i + 1, j + s + 1));
-          }
+  INLINE static bool few_columns(const BlockedCall& g) { return g.n <= 48 && g.n <= g.m; }
+
+  // Lines that few tiles read are not worth a copy, where the tiles can take them as they are.
+  INLINE static bool readable(const Factor& x) {
+    return kr == 1 && !x.packed && x.factor == 1 && !crowded(x.lines);
+  }
+  INLINE static bool a_stays(const BlockedCall& g) {
+    return few_columns(g) && readable(g.a) && g.a.lines.across;
+  }
+  INLINE static bool b_stays(const BlockedCall& g) {
+    return !a_stays(g) && g.m <= (g.b.lines.across ? 4 * mr : 144) && readable(g.b);
+  }
+  // The lines that are packed at a time, straight before their use. Those that lie side by side come in long
+  // pieces.
+  INLINE static idx a_strip(const BlockedCall& g) {
+    return g.a.lines.across && !a_stays(g) ? round_up(96, mr) : mr;
+  }
+  INLINE static idx b_strip(const BlockedCall& g) {
+    return g.b.lines.across && !b_stays(g) ? round_up(96, nr) : nr;
+  }
+
+  // With few columns or few rows the other operand is used only once, a strip at a time. Otherwise a block of
+  // A stays in the second cache, one of B in the third.
+  INLINE static Blocks blocks_for(const BlockedCall& g, idx depth) {
+    constexpr idx most_of_a = 192 * 256, most_columns = 4080;
+    idx rows = round_up(g.m, mr), columns = round_up(min(g.n, most_columns), nr);
+    if (few_columns(g)) rows = min(rows, a_strip(g));
+    else if (rows * depth <= most_of_a) columns = min(columns, b_strip(g));
+    else rows = max(round_down(most_of_a / depth, mr), mr);
+    return {rows, columns, depth};
+  }
+
+  // One block of the depth, from step l on. `work` holds a block of A and one of B.
+  INLINE static void multiply_steps(const BlockedCall& g, Blocks block, idx l, const IntoC& into,
+                                    double* work) {
+    const idx m = g.m, n = g.n, depth = min(g.k - l, block.k), padded = round_up(depth, kr),
+              strip = b_strip(g);
+    const bool a_in_place = a_stays(g) && block.m == mr, b_in_place = b_stays(g);
+    double* const b_area = work + (g.a.packed ? 0 : block.m * round_up(block.k, kr));
+    // `again`: the copy is there from an earlier turn.
+    const auto block_of_a = [&](idx i, idx height, bool again) INLINED -> Operand {
+      if (g.a.packed) return packed_at(g.a.lines.p + i / mr * g.a.lines.ld, g.a.lines.ld);
+      if (a_in_place && height == mr) return {g.a.lines.from(i, l)};
+      if (!again) Kernel::pack_a(height, depth, g.a.lines.from(i, l), work, mr * padded, g.a.factor);
+      return packed_at(work, mr * padded);
+    };
+    const auto strip_of_b = [&](idx j, idx columns, double* area, bool again) INLINED -> Operand {
+      if (g.b.packed) return packed_at(g.b.lines.p + j / nr * g.b.lines.ld, g.b.lines.ld);
+      if (b_in_place && columns == nr) return {g.b.lines.from(j, l)};
+      if (!again) Kernel::pack_b(depth, columns, g.b.lines.from(j, l), area, nr * padded, g.b.factor);
+      return packed_at(area, nr * padded);
+    };
+    // Up to `most` of an operand's lines from `line` on, or else those that begin the next block of the
+    // depth. A small operand is in the caches anyway.
+    const auto upcoming = [&](const Factor& x, idx line, idx lines, idx most) INLINED -> Upcoming {
+      if (x.packed || lines * g.k < 1 << 15 || (line >= lines && l + depth == g.k)) return {};
+      if (line >= lines) return {x.lines.from(0, l + depth), min(lines, most)};
+      return {x.lines.from(line, l), min(lines - line, most)};
+    };
+
+    for (idx left = 0; left < n; left += block.n)
+      for (idx i = 0; i < m; i += block.m) {
+        const idx right = min(n, left + block.n), height = min(m - i, block.m);
+        const Operand a = block_of_a(i, height, left > 0 && m <= block.m);
+        Upcoming next_a = right == n ? upcoming(g.a, i + height, m, block.m) : Upcoming{}, nothing;
+        // The last columns have twice as many tiles as it takes to ask for the next block of A.
+        const idx last = max(left, round_down(right - mr * nr / 4, nr));
+        for (idx j = left, width; j < right; j += width) {
+          const bool fresh = i == 0 && !few_columns(g);
+          width = min(right - j, fresh || b_in_place ? strip : j < last ? last - j : block.n);
+          const Operand b = strip_of_b(j, width, b_area + (j - left) * padded, i > 0);
+          // Steps that are read in place share their lines of the cache with the next panels.
+          const idx skip = b_in_place && g.b.lines.across ? 12 : 0;
+          Upcoming next_b = fresh ? upcoming(g.b, j + width + skip, n, strip) : Upcoming{};
+          Kernel::multiply(height, width, padded, a, b, into, g.c.from(i + 1, j + 1), next_b,
+                           j + width > last ? next_a : nothing);
         }
       }
   }
+  static void multiply_blocks(const BlockedCall& g, Blocks block, double* work) {
+    IntoC into = g.into;
+    for (idx l = 0; l < g.k; l += block.k, into.beta = 1) multiply_steps(g, block, l, into, work);
+  }
 
-  // C := alpha A B + beta C, with a sum of its own for each `depth` steps. An alpha that is in a packed A
-  // already is not applied again. False, with C as it was, when there is no memory.
-  static bool multiply_all(idx m, idx n, idx k, double alpha, const Factors& f, double beta, DMat c,
-                           idx depth) {
-    const Blocks block{round_up(min(Format::block_rows, m), mr), round_up(min<idx>(4096, n), nr),
-                       min(depth, k)};
-    return with_area((!f.a_packed * block.m + !f.b_packed * block.n) * round_up(block.k, kr),
-                     [&](double* work) { multiply_blocks(m, n, k, alpha, f, beta, c, block, work); });
+  // Each `depth` steps have a sum of their own. False, after one report and with C as it was, when there is
+  // no memory. Small products need none.
+  static bool multiply_all(const BlockedCall& g, idx depth) {
+    const Blocks block = blocks_for(g, min(depth, g.k));
+    const idx size = (!g.a.packed * block.m + !g.b.packed * block.n) * round_up(block.k, kr);
+    constexpr idx corner_size = 4096;
+    alignas(64) double corner[corner_size];
+    double* const work = size <= corner_size ? corner : static_cast<double*>(serv::allocate(8 * size, 128));
+    if (work != corner && serv::check_ptr(work, "xgemm")) return false;
+    multiply_blocks(g, block, work);
+    if (work != corner) serv::deallocate(work);
+    return true;
   }
 };
 

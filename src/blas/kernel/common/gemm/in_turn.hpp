@@ -1,4 +1,4 @@
-// Small products of the SSE sets, without blocks or work memory: each element takes its products one after
+// Small products, without blocks or work memory: each element takes its products one after
 // the other.
 #pragma once
 
@@ -28,7 +28,7 @@ INLINE void each_small_tile(const GemmCall& g, double scale, F f) {
       f.template operator()<P.width, Q.width>(g.c.from(i + 1, j + 1), [&](auto& t) {
 #pragma clang loop unroll(disable)
         for (idx l = 0; l < k; ++l)
-          ::step<false>(t, rows.p + l * rows.ld, b.p + j * column + l * step, column);
+          ::step<Set::fused>(t, rows.p + l * rows.ld, b.p + j * column + l * step, column);
       });
     });
   });
@@ -55,7 +55,8 @@ INLINE void add_small(const GemmCall& g) {
   if (g.k == 1 && alpha != 1) {
     const Lines a = rows_of_a(g), b = columns_of_b(g);
     for (idx j = 0; j < g.n; ++j)
-      for (idx i = 0; i < g.m; ++i) g.c(i + 1, j + 1) += *a.from(i, 0).p * (alpha * *b.from(j, 0).p);
+      for (idx i = 0; i < g.m; ++i)
+        g.c(i + 1, j + 1) = madd(*a.from(i, 0).p, alpha * *b.from(j, 0).p, g.c(i + 1, j + 1));
     return;
   }
   each_small_tile(g, 1, [&]<int H, int W>(DMat c, auto go_on) INLINED {
@@ -75,20 +76,6 @@ INLINE bool added_in_turn(const GemmCall& g) {
   if (g.m > 10 || g.n > 10 || g.k < 1 || g.k > 10 || g.beta != 1) return false;
   if (g.alpha != 0) add_small(g);
   return true;
-}
-
-// The same for a fixed depth and any m and n. It only scales C where there is no product, and leaves C alone
-// for any other beta but 1.
-[[gnu::noinline, maybe_unused]] void add_at_depth(idx depth, const GemmCall& g) {
-  if (g.alpha == 0 || g.k == 0) apply_beta(g);
-  else if (g.beta == 1) add_small(g.steps(0, depth));
-}
-template <idx K>
-void dgemm_sm(GEMM_ARGUMENTS) {
-  add_at_depth(K, {ta, tb, m, n, k, alpha, a, b, beta, c});
-}
-[[maybe_unused]] void dgemm_sm_01_10(GEMM_ARGUMENTS) {
-  if (k >= 1 && k <= 10) add_at_depth(k, {ta, tb, m, n, k, alpha, a, b, beta, c});
 }
 
 }  // namespace

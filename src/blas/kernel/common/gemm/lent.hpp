@@ -73,8 +73,9 @@ struct Slots {
   static bool multiply_given(blas::GemmCall g, bool a_packed, bool b_packed) {
     if (a_packed) g.a.ld = spacing(mr, g.k, g.a.ld);
     if (b_packed) g.b.ld = spacing(nr, g.k, g.b.ld);
-    const Factors f{{g.a.p, g.a.ld, g.ta == NoTrans}, {g.b.p, g.b.ld, g.tb != NoTrans}, a_packed, b_packed};
-    return Blocked::multiply_all(g.m, g.n, g.k, g.alpha, f, g.beta, g.c, g.k);
+    return Blocked::multiply_all(
+        {g.m, g.n, g.k, {{rows_of_a(g), a_packed}, g.alpha}, {{columns_of_b(g), b_packed}}, {g.beta}, g.c},
+        g.k);
   }
 };
 
@@ -92,8 +93,7 @@ struct LentProduct {
     if (g.beta != 1) dgemm_mscale(g.m, g.n, g.beta, g.c);
   }
   static void without_packing(blas::GemmCall g) {
-    scale_c(g);
-    g.beta = 1;
+    if (g.ta != NoTrans) scale_c(g), g.beta = 1;  // the other form begins with that itself
     Facts::unblocked(g);
   }
   INLINE static bool packed(const blas::GemmCall& g, idx depth, int version = 0) {
@@ -101,8 +101,13 @@ struct LentProduct {
     if constexpr (own_kernel<Facts>) {
       return Facts::multiply_own(g, depth, version);
     } else {
-      const Factors f{{g.a.p, g.a.ld, g.ta == NoTrans}, {g.b.p, g.b.ld, g.tb != NoTrans}, false, false};
-      return BlockedProduct<typename Facts::Own>::multiply_all(g.m, g.n, g.k, g.alpha, f, g.beta, g.c, depth);
+      const auto by = [&]<class Format>(idx j, idx columns) INLINED {
+        return columns == 0 || BlockedProduct<Format>::multiply_all(
+                                   blocked_call(g.columns(j, columns), g.alpha, 1, {g.beta}), depth);
+      };
+      const idx own = Facts::own_columns(g);
+      return by.template operator()<typename Facts::Own>(0, own) &&
+             by.template operator()<Facts>(own, g.n - own);
     }
   }
 

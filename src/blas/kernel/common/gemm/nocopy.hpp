@@ -13,7 +13,7 @@ struct Update {
 
   template <class T>
   INLINE T operator()(T c, T s) const {
-    return madd(s, T{} + alpha, beta * c);
+    return madd(s, splat<sizeof(T) / 8>(alpha), beta * c);
   }
 };
 struct Overwrite {
@@ -62,7 +62,6 @@ void columns_in_lanes(idx m, idx n, idx k, CMat a, CMat b, DMat c, Put put) {
 // C from A' B: both run along the depth, and each lane sums every fourth step.
 template <int H, int W, class Put>
 INLINE void write_dots(idx k, CMat a, CMat b, DMat c, Put put) {
-  using Bits = long long __attribute__((vector_size(32)));
   V<4> sum[W][4]{};
   const auto add = [&](idx l, auto fetch) {
     V<4> x[H];
@@ -74,12 +73,7 @@ INLINE void write_dots(idx k, CMat a, CMat b, DMat c, Put put) {
   };
   idx l = 0;
   for (; l + 4 <= k; l += 4) add(l, load<4>);
-  if (l < k) {
-    const Bits there = Bits{0, 1, 2, 3} < k - l;
-    add(l, [=](const double* p) {
-      return __builtin_ia32_maskloadpd256(reinterpret_cast<const V<4>*>(p), there);
-    });
-  }
+  if (l < k) add(l, [=](const double* p) { return load_first<4>(p, k - l); });
   Tile<H, W> t;
   for (int j = 0; j < W; ++j) {
     transpose<4>(sum[j]);
@@ -97,14 +91,34 @@ void depth_in_lanes(idx m, idx n, idx k, CMat a, CMat b, DMat c, Put put) {
   });
 }
 
-template <class Facts, class Put>
-void multiply_in_place(const blas::GemmCall& g, Put put) {
-  const auto& [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
-  if constexpr (requires { Facts::six_by_six(n, a, b, c, put); })
-    if (ta == NoTrans && tb == NoTrans && m == 6 && k == 6) return Facts::six_by_six(n, a, b, c, put);
-  if (ta == NoTrans) rows_in_lanes(m, n, k, a, {b.p, b.ld, tb != NoTrans}, c, put);
-  else if (tb == NoTrans) depth_in_lanes(m, n, k, a, b, c, put);
-  else columns_in_lanes(m, n, k, a, b, c, put);
+// C from A B with A of order 6: the sums of this one size have orders of their own, and the columns beyond a
+// multiple of four yet others.
+template <class Put>
+void six_by_six(idx n, CMat a, CMat b, DMat c, Put put) {
+  for (idx j = 1; j <= n; ++j)
+    each_vector<6>([&]<int L>(int i) {
+      const double *x = a.p + i, *y = &b(1, j);
+      const auto p = [=](int l) { return load<L>(x + l * a.ld) * y[l]; };
+      const auto f = [=](int l, V<L> sum) { return madd(load<L>(x + l * a.ld), splat<L>(y[l]), sum); };
+      const bool in_four = j <= round_down(n, 4);
+      V<L> sum;
+      if constexpr (Set::fused)
+        sum = in_four ? f(0, f(2, p(4))) + f(1, f(3, p(5))) : (f(1, p(4)) + f(3, p(5))) + f(0, p(2));
+      else sum = in_four ? f(5, f(4, f(3, f(2, f(1, p(0)))))) : f(4, f(2, p(0))) + f(5, f(3, p(1)));
+      store<L>(&c(i + 1, j), put(load<L>(&c(i + 1, j)), sum));
+    });
+}
+
+INLINE void multiply_in_place(const blas::GemmCall& g) {
+  const auto with = [&](auto put) INLINED {
+    const auto& [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
+    if (ta == NoTrans && tb == NoTrans && m == 6 && k == 6) six_by_six(n, a, b, c, put);
+    else if (ta == NoTrans) rows_in_lanes(m, n, k, a, {b.p, b.ld, tb != NoTrans}, c, put);
+    else if (tb == NoTrans) depth_in_lanes(m, n, k, a, b, c, put);
+    else columns_in_lanes(m, n, k, a, b, c, put);
+  };
+  if (g.beta == 0) with(Overwrite{g.alpha});
+  else with(Update{g.alpha, g.beta});
 }
 
 // Whether packing would cost more than it saves. Facts::narrow is the m n / (m + n) up to which a product is
@@ -112,7 +126,7 @@ void multiply_in_place(const blas::GemmCall& g, Put put) {
 template <class Facts>
 INLINE bool packing_pays(const blas::GemmCall& g) {
   if (g.k > 128) return true;
-  if (g.m * g.n / (g.m + g.n) <= Facts::narrow) return g.m > Facts::tall && (g.n > 3 || g.k > 3);
+  if (g.m * g.n < (Facts::narrow + 1) * (g.m + g.n)) return g.m > Facts::tall && (g.n > 3 || g.k > 3);
   return g.k > 6 || g.m > 40 || g.n > 40 || (g.ta != NoTrans && g.tb == NoTrans);
 }
 
@@ -120,8 +134,7 @@ INLINE bool packing_pays(const blas::GemmCall& g) {
 template <class Facts>
 INLINE bool multiplied_in_place(const blas::GemmCall& g) {
   if (g.alpha == 0 || packing_pays<Facts>(g)) return false;
-  if (g.beta == 0) multiply_in_place<Facts>(g, Overwrite{g.alpha});
-  else multiply_in_place<Facts>(g, Update{g.alpha, g.beta});
+  multiply_in_place(g);
   return true;
 }
 

@@ -15,6 +15,8 @@ struct Panel {
 // The panels that a dimension is cut into, widest first; the last ones take every rest.
 template <Panel... P>
 struct Panels {
+  static constexpr Panel all[]{P...}, widest = all[0];
+
   // f.operator()<Panel>(first line, lines there)
   template <class F>
   INLINE static void each(idx lines, F f) {
@@ -49,43 +51,47 @@ INLINE void each_vector(F f) {
   }
 }
 
-// W lines of a panel whose groups are `stride` doubles long.
+// W lines of a panel whose groups are `stride` doubles long. Scaled zeros stand for those beyond the first
+// `there`.
 template <int W, class Scale>
-INLINE void pack_lines(idx depth, Lines a, double* packed, idx stride, Scale scale) {
+INLINE void pack_lines(idx depth, Lines a, double* packed, idx stride, Scale scale, idx there = W) {
   if (a.across) {
+#pragma clang loop unroll(disable)
     for (idx l = 0; l < depth; ++l)
-      each_vector<W>(
-          [&]<int L>(int i) { store<L>(packed + l * stride + i, scale(load<L>(a.p + l * a.ld + i))); });
-  } else {
-    each_vector<W>([&]<int L>(int i) {
-      const double* p = a.p + i * a.ld;
-      idx l = 0;
-      for (; l + L <= depth; l += L) {
-        V<L> v[L];
-        for (int q = 0; q < L; ++q) v[q] = load<L>(p + l + q * a.ld);
-        if constexpr (L > 1) transpose<L>(v);
-        for (int q = 0; q < L; ++q) store<L>(packed + (l + q) * stride + i, scale(v[q]));
-      }
-      for (; l < depth; ++l)
-        for (int q = 0; q < L; ++q) packed[l * stride + i + q] = scale(p[l + q * a.ld]);
-    });
+      each_vector<W>([&]<int L>(int i) INLINED {
+        const double* const p = a.p + l * a.ld + i;
+        store<L>(packed + l * stride + i, scale(there >= i + L ? load<L>(p) : load_first<L>(p, there - i)));
+      });
+    return;
   }
+  each_vector<W>([&]<int L>(int i) INLINED {
+    // Squares of L lines and L steps are transposed in registers.
+    const auto square = [&](idx l, idx steps) INLINED {
+      V<L> v[L]{};
+      for (int q = 0; q < L; ++q) {
+        const double* const p = a.p + l + (i + q) * a.ld;
+        if (i + q < there) v[q] = steps == L ? load<L>(p) : load_first<L>(p, steps);
+      }
+      if constexpr (L > 1) transpose<L>(v);
+      for (int q = 0; q < L; ++q)
+        if (q < steps) store<L>(packed + (l + q) * stride + i, scale(v[q]));
+    };
+    idx l = 0;
+#pragma clang loop unroll(disable)
+    for (; l + L <= depth; l += L) square(l, L);
+    if (l < depth) square(l, (depth - l) % L);
+  });
 }
 
 // A panel that has `there` lines of the matrix.
 template <Panel Q, class Scale>
 INLINE void pack_panel(idx there, idx depth, Lines a, double* panel, Scale scale) {
-  if (Q.least == Q.width || there == Q.width) return pack_lines<Q.width>(depth, a, panel, Q.width, scale);
-  idx i = 0;
-  const auto part = [&]<int W>() {
-    for (; i + W <= there; i += W) pack_lines<W>(depth, a.from(i, 0), panel + i, Q.width, scale);
-  };
-  if constexpr (Q.width > 8) part.template operator()<8>();
-  if constexpr (Q.width > 4) part.template operator()<4>();
-  if constexpr (Q.width > 2) part.template operator()<2>();
-  part.template operator()<1>();
-  for (idx l = 0; l < depth; ++l)
-    for (idx z = there; z < Q.width; ++z) panel[l * Q.width + z] = 0;
+  __builtin_assume(there >= Q.least);
+  if (there >= Q.width) return pack_lines<Q.width>(depth, a, panel, Q.width, scale);
+  pack_lines<Q.width>(depth, a, panel, Q.width, scale, there);
+  if constexpr (Set::lanes == 2)  // these sets promise +0, whatever the factor
+    for (idx l = 0; l < depth; ++l)
+      for (idx z = there; z < Q.width; ++z) panel[l * Q.width + z] = 0;
 }
 
 // Packs `lines` of op(A) or op(B). The panel that starts at line i lies at i * packed_depth.

@@ -1,8 +1,7 @@
 // Packed operands, and their product tile by tile.
 #pragma once
 
-#include "blas/kernel/common/gemm/pack.hpp"
-#include "blas/kernel/common/gemm/tile.hpp"
+#include "blas/kernel/common/gemm/tile_run.hpp"
 
 namespace {
 
@@ -13,11 +12,26 @@ INLINE idx panel_at(idx line, idx panel_size, idx depth) {
   return line / Unit * panel_size + line % Unit * depth;
 }
 
-// C := sum + beta C, as if C had been scaled before. A beta of 0 does not let C be read.
-template <class Write>
-INLINE void add_to_scaled(double beta, Write write) {
-  if (beta == 0) write([](auto, auto sum) { return sum + 0.0; });
-  else write([=](auto old, auto sum) { return beta * old + sum; });
+// An operand of the kernel: packed, with its panel size for a leading dimension, or the caller's own lines.
+struct Operand {
+  Lines lines;
+  bool packed = false;
+
+  template <Panel P, idx Unit>
+  INLINE Lines panel(idx line, idx depth) const {
+    return packed ? Lines{lines.p + panel_at<Unit>(line, lines.ld, depth), P.width, true}
+                  : lines.from(line, 0);
+  }
+};
+INLINE Operand packed_at(const double* p, idx panel_size) { return {{p, panel_size, true}, true}; }
+
+// The steps of one panel compete for a few sets of each cache.
+INLINE bool crowded(Lines x) { return x.across && x.ld % 128 == 0; }
+
+// Out of line: inside the loops over the panels each of its addresses would get a counter of its own.
+template <Panel Q>
+[[gnu::noinline]] void pack_scaled(idx there, idx depth, CMat a, bool across, double* panel, double factor) {
+  pack_panel<Q>(there, depth, {a.p, a.ld, across}, panel, [=](auto v) { return factor * v; });
 }
 
 // The sets with vectors of two bring their kernel along (edge.hpp).
@@ -29,59 +43,72 @@ constexpr bool own_kernel = requires { typename Format::Kernel; };
 template <class Format>
 struct PackedProduct {
   static constexpr idx mr = Format::mr, nr = Format::nr, kr = Format::kr;
-  // Sums go on from what C holds, instead of being added to it at the end of each block.
-  static constexpr bool chained = requires { Format::chained; };
 
-  template <class P, idx Unit, class Scale>
-  INLINE static void pack_padded(idx lines, idx depth, Lines a, double* packed, idx panel_size, Scale scale) {
-    const idx padded = round_up(depth, kr);
-    P::each(lines, [&]<Panel Q>(idx from, idx there) {
-      double* const panel = packed + panel_at<Unit>(from, panel_size, padded);
-      pack_panel<Q>(there, depth, a.from(from, 0), panel, scale);
-      for (idx z = depth * Q.width; z < padded * Q.width; ++z) panel[z] = 0;
-    });
-  }
-  static void pack_a(idx rows, idx depth, Lines a, double* packed, idx panel_size, double alpha) {
-    pack_padded<typename Format::Rows, mr>(rows, depth, a, packed, panel_size,
-                                           [=](auto v) { return alpha * v; });
-  }
-  static void pack_b(idx depth, idx columns, Lines b, double* packed, idx panel_size) {
-    pack_padded<typename Format::Columns, nr>(columns, depth, b, packed, panel_size,
-                                              [](auto v) { return v; });
-  }
-
-  // The sums of one tile in the order of its shape.
-  template <Panel P, Panel Q, int H, int W, class Meanwhile = Nothing>
-  INLINE static void sum(Tile<H, W>& t, idx k, const double* a, idx a_step, const double* b, idx b_step,
-                         idx b_column, Meanwhile meanwhile = {}) {
-    multiply_in_chains<Format::chains(P, Q)>(t, k, a, a_step, b, b_step, b_column, meanwhile);
-  }
-
-  // C := A B + beta C over a depth that is a multiple of kr; the leading dimensions of A and B are their
-  // panel sizes. A panel of B stays in the first cache while all of A passes, and C is met down its columns.
-  static void multiply(idx m, idx n, idx k, CMat a, CMat b, double beta, DMat c) {
-    if constexpr (own_kernel<Format>)
-      Format::Kernel::template multiply_packed<Format>(m, n, k, a, b, beta, c);
-    else multiply_tiles(m, n, k, a, b, beta, c);
-  }
-  INLINE static void multiply_tiles(idx m, idx n, idx k, CMat a, CMat b, double beta, DMat c) {
-    Format::Columns::each(n, [&]<Panel Q>(idx j, idx columns) {
-      const double* const pb = b.p + panel_at<nr>(j, b.ld, k);
-      Format::Rows::each(m, [&]<Panel P>(idx i, idx rows) {
-        const DMat tile = c.from(i + 1, j + 1);
-        // Chains wait for C, so they have the next tile fetched instead of this one.
-        prefetch<P.used, Q.used>(chained ? tile.from(P.used + 1, 1) : tile, columns);
-        Tile<P.used, Q.used> t{};
-        if constexpr (chained) t = read<P.used, Q.used>(tile);
-        // The next panel of B comes from the third cache a line at a time while this one is at work: its
-        // first lines during the first tile, and so on.
-        const double* next = pb + b.ld + min(i / P.width * 2 * k, (Q.width - 2) * k);
-        sum<P, Q>(t, k, a.p + panel_at<mr>(i, a.ld, k), P.width, pb, Q.width, 1,
-                  [=](idx l) { __builtin_prefetch(next + 2 * l, 0, 2); });
-        if constexpr (chained) write(t, rows, columns, tile, [](auto, auto sum) { return sum; });
-        else add_to_scaled(beta, [&](auto put) { write(t, rows, columns, tile, put); });
+  template <class P, idx Unit>
+  static void pack_padded(idx lines, idx depth, const Lines& a, double* packed, idx panel_size,
+                          double factor) {
+    const idx padded = round_up(depth, kr), slice = crowded(a) && lines > Unit ? 8 : depth;
+    for (idx l = 0; l < depth; l += slice)
+      P::each(lines, [&]<Panel Q>(idx from, idx there) INLINED {
+        double* const panel = packed + panel_at<Unit>(from, panel_size, padded);
+        pack_scaled<Q>(there, min(depth - l, slice), {a.from(from, l).p, a.ld}, a.across, panel + l * Q.width,
+                       factor);
+        for (idx z = depth * Q.width; l == 0 && z < padded * Q.width; ++z) panel[z] = 0;
       });
-    });
+  }
+  INLINE static void pack_a(idx rows, idx depth, Lines a, double* packed, idx panel_size, double factor) {
+    pack_padded<typename Format::Rows, mr>(rows, depth, a, packed, panel_size, factor);
+  }
+  INLINE static void pack_b(idx depth, idx columns, Lines b, double* packed, idx panel_size,
+                            double factor = 1) {
+    pack_padded<typename Format::Columns, nr>(columns, depth, b, packed, panel_size, factor);
+  }
+
+  // Tiles of the panels P and Q for up to `rows` rows; returns how many they took.
+  template <Panel P, Panel Q>
+  INLINE static idx take_rows(TileRun& run, idx rows, bool all_packed, Upcoming& upcoming) {
+    const bool asks = upcoming.lines > 0;
+    run.tiles = max<idx>(rows / P.width, 1), run.rows = rows, run.upcoming = upcoming;
+    if (asks) run.tiles = min(run.tiles, upcoming.tiles()), upcoming.take(run.tiles);
+    if (run.tiles * P.width < rows) run.next_c = run.c.p + run.tiles * P.width;
+
+    constexpr Chains order = Format::chains(P, Q);
+    auto tiles = multiply_tiles<P, Q, order, Reading::Across>;
+    if constexpr (Q.least == nr && kr == 1)
+      if (!run.b.across) tiles = multiply_tiles<P, Q, order, Reading::Along>;
+    if constexpr (P.least == mr && Q.least == nr)
+      if (all_packed && !asks) tiles = multiply_tiles<P, Q, order, Reading::Packed>;
+    tiles(run);
+    return run.tiles * P.width;
+  }
+
+  // The product over a depth that is a multiple of kr. An operand that is not packed is one whole panel, and
+  // the other one is packed. A panel of B stays in the first cache while all of A passes, and C is met down
+  // its columns. The tiles ask for `first`, and when that is done, for `later`.
+  static void multiply(idx m, idx n, idx k, const Operand& a, const Operand& b, const IntoC& into, DMat c,
+                       Upcoming& first, Upcoming& later) {
+    if constexpr (own_kernel<Format>) {
+      Format::Kernel::template multiply_packed<Format>(m, n, k, {a.lines.p, a.lines.ld},
+                                                       {b.lines.p, b.lines.ld}, into.beta, c);
+    } else {
+      TileRun run;
+      run.k = k, run.into = into, run.a_apart = a.lines.ld;
+      Format::Columns::each(n, [&]<Panel Q>(idx j, idx columns) INLINED {
+        run.b = b.panel<Q, nr>(j, k), run.columns = columns;
+        const auto rows_from = [&]<Panel P>(idx i, idx rows) INLINED {
+          run.a = a.panel<P, mr>(i, k), run.c = c.from(i + 1, j + 1), run.next_c = &c(1, j + columns + 1);
+          return take_rows<P, Q>(run, rows, a.packed && b.packed, first.lines > 0 ? first : later);
+        };
+        idx i = 0;
+        while (m - i >= mr) i += rows_from.template operator()<Format::Rows::widest>(i, m - i);
+        Format::Rows::each(m - i, [&]<Panel P>(idx from, idx rows)
+                                      INLINED { rows_from.template operator()<P>(i + from, rows); });
+      });
+    }
+  }
+  INLINE static void multiply(idx m, idx n, idx k, CMat a, CMat b, double beta, DMat c) {
+    Upcoming nothing;
+    multiply(m, n, k, packed_at(a.p, a.ld), packed_at(b.p, b.ld), {beta}, c, nothing, nothing);
   }
 };
 

@@ -2,8 +2,7 @@
 // depth.
 #pragma once
 
-#include "blas/kernel/common/gemm/pack.hpp"
-#include "blas/kernel/gemm_region.hpp"
+#include "blas/kernel/common/gemm/operands.hpp"
 
 namespace {
 
@@ -46,7 +45,7 @@ INLINE V<L> small_sum(Terms<K, L> f, Last last, bool onto_c) {
 }
 
 template <int K>
-void add_small(idx m, idx n, double alpha, Lines a, Lines b, DMat c) {
+void add_terms(idx m, idx n, double alpha, const Lines& a, const Lines& b, DMat c) {
   const idx step = b.across ? b.ld : 1;
   Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>::each(m, [&]<Panel P>(idx i, idx) {
     constexpr int L = P.width;
@@ -64,19 +63,54 @@ void add_small(idx m, idx n, double alpha, Lines a, Lines b, DMat c) {
       const V<L> old = load<L>(to);
       if (alpha == 1) store<L>(to, small_sum<K, L>(f, [&](int l) { return f(l, old); }, true));
       else if (K == 1) store<L>(to, madd(rows[0], splat<L>(alpha * *f.b), old));
-      else store<L>(to, madd(V<L>{} + alpha, small_sum<K, L>(f, [&](int l) { return f(l); }, false), old));
+      else store<L>(to, madd(splat<L>(alpha), small_sum<K, L>(f, [&](int l) { return f(l); }, false), old));
     }
   });
 }
 
-INLINE bool added_small(const blas::GemmCall& g) {
-  const auto& [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
-  if (m > 10 || n > 10 || k < 1 || k > 10 || beta != 1) return false;
-  constexpr void (*add[])(idx, idx, double, Lines, Lines, DMat){
-      add_small<1>, add_small<2>, add_small<3>, add_small<4>, add_small<5>,
-      add_small<6>, add_small<7>, add_small<8>, add_small<9>, add_small<10>};
-  if (alpha != 0) add[k - 1](m, n, alpha, {a.p, a.ld, ta == NoTrans}, {b.p, b.ld, tb != NoTrans}, c);
-  return true;
+// C += alpha op(A) op(B) over 1 to 10 steps.
+INLINE void add_small(const GemmCall& g) {
+  static constexpr void (*add[])(idx, idx, double, const Lines&, const Lines&, DMat){
+      add_terms<1>, add_terms<2>, add_terms<3>, add_terms<4>, add_terms<5>,
+      add_terms<6>, add_terms<7>, add_terms<8>, add_terms<9>, add_terms<10>};
+  add[g.k - 1](g.m, g.n, g.alpha, rows_of_a(g), columns_of_b(g), g.c);
+}
+
+// The sums of direct.hpp, for a product that is done before its blocks would be chosen.
+constexpr idx tiny_depth = 16;
+void multiply_tiny(const GemmCall& g) {
+  const Lines b = columns_of_b(g);
+  const idx k = g.k, step = b.across ? b.ld : 1;
+  const double beta = g.beta, of_b = g.ta == NoTrans ? g.alpha : 1;
+  Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>::each(g.m, [&]<Panel P>(idx i, idx) INLINED {
+    constexpr int L = P.width;
+    alignas(64) double copy[tiny_depth * L];
+    CMat rows{g.a.p + i, g.a.ld};
+    if (g.ta != NoTrans)
+      pack_lines<L>(k, rows_of_a(g).from(i, 0), copy, L, [](auto v) { return v; }), rows = {copy, L};
+    for (idx j = 0; j < g.n; ++j) {
+      const double* const column = b.from(j, 0).p;
+      double* const to = &g.c(i + 1, j + 1);
+      const V<L> old = beta == 0 ? V<L>{} : beta * load<L>(to);
+      V<L> sum = g.ta == NoTrans ? old : V<L>{};
+#pragma clang loop unroll(disable)
+      for (idx l = 0; l < k; ++l)
+        sum = madd(load<L>(rows.p + l * rows.ld), splat<L>(of_b * column[l * step]), sum);
+      store<L>(to, g.ta == NoTrans ? sum : old + g.alpha * sum);
+    }
+  });
+}
+
+// False: this product is not small.
+INLINE bool multiplied_small(const GemmCall& g) {
+  if (g.m > 10 || g.n > 10 || g.k < 1) return false;
+  if (g.k <= 10 && g.beta == 1) {
+    if (g.alpha != 0) add_small(g);
+    return true;
+  }
+  const bool tiny = g.alpha != 0 && g.k <= tiny_depth && g.n * g.k * __builtin_popcount(g.m) <= 80;
+  if (tiny) multiply_tiny(g);
+  return tiny;
 }
 
 }  // namespace
