@@ -14,7 +14,7 @@ struct Product : BdzProduct, BrcBlocks, NoDescriptor {
   static void xdgemm(GEMM_ARGUMENTS) {
     if (m < 1 || n < 1) return;
     // Processors of other makers come here too.
-    if (serv::cpu_detect() == 0) {
+    if (!serv::arvon_cpu_true() && serv::cpu_detect() == 0) {
       if (serv::cpuisitbarcelona()) return xdgemm1_brc(ta, tb, m, n, k, alpha, a, b, beta, c);
       if (serv::cpuisbulldozer()) return xdgemm_bdz(ta, tb, m, n, k, alpha, a, b, beta, c);
     }

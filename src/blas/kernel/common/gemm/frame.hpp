@@ -2,10 +2,10 @@
 // packing.
 #pragma once
 
-#include "base/scratch.hpp"
 #include "blas/drivers.hpp"
 #include "blas/kernel/common/gemm/unblocked.hpp"
 #include "blas/kernel/kernels.hpp"
+#include "serv/services.hpp"
 
 namespace {
 
@@ -29,6 +29,7 @@ INLINE bool tiled(const GemmCall& g, const blas::GemmTiles& tiles, const Cuts& c
   const idx rows = g.m - g.m % cut.rows, depth = min(g.k, cut.depth);
   idx mb = round_up(rows, tiles.mr);
   if (mb * depth > packed_most) mb = max(round_down(packed_most / depth, tiles.mr), tiles.mr);
+  mb = min(mb, round_down(2048, tiles.mr));
 
   alignas(64) double corner[on_stack];
   const bool small = mb * depth <= on_stack;

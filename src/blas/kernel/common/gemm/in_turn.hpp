@@ -10,26 +10,47 @@ namespace {
 
 constexpr idx small_depth = 16;
 
-// f(i, j, tile) gets a function that makes the tile go on with its products; A enters times `scale`.
-template <class F>
-INLINE void each_small_tile(const GemmCall& g, double scale, F f) {
+// How the elements of a small product are formed: C := beta C + factor (start + products), or, `onto_c`, the
+// products go into C one by one. A beta of 0 does not look at C.
+struct SmallSums {
+  bool onto_c;
+  double start, factor, beta;
+};
+
+// Not inlined: the compiler would spend more time ahead of the loops around it than a tile takes.
+template <int H, int W>
+[[gnu::noinline]] void small_tile(const GemmCall& g, const SmallSums& how, const double* a, idx lda, idx j,
+                                  double* c) {
+  const Lines b = columns_of_b(g).from(j, 0);
+  const idx b_step = b.across ? b.ld : 1, b_column = b.across ? 1 : b.ld;
+  const DMat to{c, g.c.ld};
+  Tile<H, W> t;
+  for (auto& column : t.sum)
+    for (auto& sum : column) sum = splat<t.lanes>(how.start);
+  if (how.onto_c) t = read<H, W>(to);
+  idx l = 0;
+#pragma clang loop unroll(disable)
+  do step<Set::fused>(t, a + l * lda, b.p + l * b_step, b_column);
+  while (++l < g.k);
+  const double factor = how.factor, beta = how.beta;
+  if (how.onto_c || beta == 0) write(t, H, W, to, [](auto, auto sum) { return sum; });
+  else write(t, H, W, to, [=](auto old, auto sum) { return beta * old + factor * sum; });
+}
+
+template <int H>
+[[gnu::noinline]] void copy_small(const GemmCall& g, idx i, double scale, double* copy) {
+  pack_lines<H>(g.k, rows_of_a(g).from(i, 0), copy, H, [=](auto v) { return scale * v; });
+}
+
+// A enters times `scale`.
+INLINE void small_tiles(const GemmCall& g, double scale, const SmallSums& how) {
   using Fours = Panels<Panel{4}, Panel{2}, Panel{1}>;
-  const Lines b = columns_of_b(g);
-  const idx k = g.k, step = b.across ? b.ld : 1, column = b.across ? 1 : b.ld;
-  __builtin_assume(k > 0);
   Fours::each(g.m, [&]<Panel P>(idx i, idx) INLINED {
     alignas(16) double copy[small_depth * P.width];
-    CMat rows{rows_of_a(g).from(i, 0).p, g.a.ld};
-    if (g.ta != NoTrans || scale != 1) {
-      pack_lines<P.width>(k, rows_of_a(g).from(i, 0), copy, P.width, [=](auto v) { return scale * v; });
-      rows = {copy, P.width};
-    }
+    CMat rows{g.a.p + i, g.a.ld};
+    if (g.ta != NoTrans || scale != 1) copy_small<P.width>(g, i, scale, copy), rows = {copy, P.width};
     Fours::each(g.n, [&]<Panel Q>(idx j, idx) INLINED {
-      f.template operator()<P.width, Q.width>(g.c.from(i + 1, j + 1), [&](auto& t) {
-#pragma clang loop unroll(disable)
-        for (idx l = 0; l < k; ++l)
-          ::step<Set::fused>(t, rows.p + l * rows.ld, b.p + j * column + l * step, column);
-      });
+      small_tile<P.width, Q.width>(g, how, rows.p, rows.ld, j, g.c.from(i + 1, j + 1).p);
     });
   });
 }
@@ -38,13 +59,7 @@ INLINE void each_small_tile(const GemmCall& g, double scale, F f) {
 // `columns`. False: it is too large, or they leave something over.
 INLINE bool tiled_at_once(const GemmCall& g, idx rows, idx columns) {
   if (max(g.m, max(g.n, g.k)) > small_depth || g.m % rows || g.n % columns || g.alpha == 0) return false;
-  const double beta = g.beta;
-  each_small_tile(g, g.alpha, [&]<int H, int W>(DMat c, auto go_on) INLINED {
-    Tile<H, W> t{};
-    go_on(t);
-    if (beta == 0) write(t, H, W, c, [](auto, auto sum) { return sum; });
-    else write(t, H, W, c, [=](auto old, auto sum) { return beta * old + sum; });
-  });
+  small_tiles(g, g.alpha, {false, 0, 1, g.beta});
   return true;
 }
 
@@ -59,16 +74,8 @@ INLINE void add_small(const GemmCall& g) {
         g.c(i + 1, j + 1) = madd(*a.from(i, 0).p, alpha * *b.from(j, 0).p, g.c(i + 1, j + 1));
     return;
   }
-  each_small_tile(g, 1, [&]<int H, int W>(DMat c, auto go_on) INLINED {
-    Tile<H, W> t;
-    if (alpha == 1) t = read<H, W>(c);
-    else  // from -0, so that the sum is the first product itself, whatever its sign
-      for (auto& column : t.sum)
-        for (auto& sum : column) sum = splat<t.lanes>(-0.0);
-    go_on(t);
-    if (alpha == 1) write(t, H, W, c, [](auto, auto sum) { return sum; });
-    else write(t, H, W, c, [=](auto old, auto sum) { return old + alpha * sum; });
-  });
+  // From -0, so that a sum begins as its first product, whatever the sign of that.
+  small_tiles(g, 1, {alpha == 1, -0.0, alpha, 1});
 }
 
 // The products of up to 10 x 10 x 10 that are added to C. False: this is none.

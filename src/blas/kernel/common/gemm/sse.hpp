@@ -22,7 +22,7 @@ INLINE void add_strip(idx m, idx k, PackedRows<H> a, const B* b, idx b_step, idx
                       DMat c) {
   Rows::each(m, [&]<Panel P>(idx i, idx) INLINED {
     for (int r = 0; r < P.width; r += 2) next.ask();
-    if (i % 8 == 0) prefetch<1, W>(c.from(i + 17, 1), W);
+    if (i % 8 == 0) prefetch<1, W>(c.from(i + 17, 1), W);  // two lines of the cache on
     Tile<P.width, W> t{};
     multiply(t, k, a.row(i), H, b, b_step, b_column);
     write(t, P.width, W, c.from(i + 1, 1), [](auto old, auto sum) { return old + sum; });
@@ -36,6 +36,8 @@ using CopiedValue = double;
 using CopiedValue = V<2>;
 #endif
 
+constexpr idx few_rows = 12;  // for which a copy of B does not pay
+
 // An even number of rows against W columns. An SSE multiplication overwrites one factor, and tiles of 2 x 8
 // need no copies of it: they reach 88 % of the peak, 4 x 4 only 83 %.
 template <int W, int H>
@@ -43,7 +45,7 @@ template <int W, int H>
                                  Ahead& next, double* c, idx ldc) {
   using Rows = std::conditional_t<H == 4 && W <= 4, Panels<Panel{4}, Panel{2}>, Panels<Panel{2}>>;
   constexpr idx deepest = 256;
-  if (W >= 4 && m > 12 && k <= deepest) {
+  if (W >= 4 && m > few_rows && k <= deepest) {
     CopiedValue copy[deepest * W];
     if constexpr (sizeof(CopiedValue) == 8) {
       pack_lines<W>(k, {b, ldb, across}, reinterpret_cast<double*>(copy), W, [](auto v) { return v; });
@@ -66,23 +68,27 @@ template <int W, int H>
 template <int H>
 void add_tiles(idx m, idx n, idx k, PackedRows<H> a, Lines b, DMat c, Lines after = {}) {
   if (m < 1) return;
-  Panels<Panel{8}, Panel{4}, Panel{3}, Panel{2}, Panel{1}>::each(n, [&]<Panel Q>(idx j, idx) {
+  Ahead next;
+  const auto add = [&]<Panel Q>(idx j, idx) {
     constexpr int W = Q.width;
     const double* const from = b.from(j, 0).p;
-    Ahead next;
     if (after.p && j + W == n) next = {after, m, k, (m + 1) / 2};
-    else if (n * k >= 1024) next = {b.from(j + 8, 0), 8, k, (m + 1) / 2};
+    else if (n * k >= 1024 && j % 8 == 0) next = {b.from(j + 8, 0), 8, k, (m + 1) / 2 * (8 / W)};
     if (m >= 2) add_panel<W>(round_down(m, 2), k, a, from, b.ld, b.across, next, &c(1, j + 1), c.ld);
     if (m % 2)
       add_strip<Panels<Panel{1}>, W, H>(1, k, {a.row(m - 1), 0}, from, b.across ? b.ld : 1,
                                         b.across ? 1 : b.ld, next, c.from(m, j + 1));
-  });
+  };
+  // Where SSE2 spreads the values of B as it goes, a tile of 4 x 4 has half as many to spread.
+  using Narrow = Panels<Panel{4}, Panel{3}, Panel{2}, Panel{1}>;
+  if (sizeof(CopiedValue) > 8 && H == 4 && m >= 4 && m <= few_rows) Narrow::each(n, add);
+  else Panels<Panel{8}, Panel{4}, Panel{3}, Panel{2}, Panel{1}>::each(n, add);
 }
 
-constexpr blas::GemmTiles sse_tiles{4, pack_rows<4>, [](const GemmCall& g, const double* packed, bool last) {
-                                      add_tiles<4>(g.m, g.n, g.k, {packed, 4 * g.k}, columns_of_b(g), g.c,
-                                                   rows_after(g, last));
-                                    }};
+constexpr blas::GemmTiles sse_tiles{
+    4, pack_rows<4>, [](const GemmCall& g, const double* packed, bool rows_follow) {
+      add_tiles<4>(g.m, g.n, g.k, {packed, 4 * g.k}, columns_of_b(g), g.c, rows_after(g, rows_follow));
+    }};
 
 // A depth between one block and two is cut in halves.
 constexpr idx sse_depth(idx k, idx full) { return k > full && k <= 2 * full ? round_down(k / 2, 4) : full; }

@@ -8,68 +8,145 @@
 
 namespace {
 
-// c + a(1) t(1) + ... + a(k) t(k), but of every eight terms the last four are summed apart.
-INLINE double sum_in_halves(double c, idx k, CVec a, CVec t) {
+// The first element of C with its products, of every eight of which the last four are summed apart.
+double sum_in_halves(const GemmCall& g) {
+  const CVec a = g.a.right(1, 1), b = g.tb == NoTrans ? g.b.down(1, 1) : g.b.right(1, 1);
+  const auto product = [&](idx l) { return a(l) * (g.alpha * b(l)); };
+  double c = g.c(1, 1);
   idx l = 1;
-  for (; l + 7 <= k; l += 8) {
-    double last = a(l + 4) * t(l + 4);
-    for (int q = 0; q < 4; ++q) c += a(l + q) * t(l + q);
-    for (int q = 5; q < 8; ++q) last += a(l + q) * t(l + q);
-    c += last;
-  }
-  for (; l <= k; ++l) c += a(l) * t(l);
+  for (; l + 7 <= g.k; l += 8)
+    c = (c + product(l) + product(l + 1) + product(l + 2) + product(l + 3)) +
+        (product(l + 4) + product(l + 5) + product(l + 6) + product(l + 7));
+  for (; l <= g.k; ++l) c += product(l);
   return c;
 }
 
 constexpr idx update_depth = 256;  // the most that one pass over C takes
 
-// W columns of C go on with the columns of A, each times alpha op(B). In the columns from `leading` on, a
-// first element that lies in the middle of a 16-byte pair has an order of its own.
+using TileRows = std::conditional_t<Set::lanes == 2, Panels<Panel{4}, Panel{2}, Panel{1}>,
+                                    Panels<Panel{2 * Set::lanes}, Panel{4}, Panel{2}, Panel{1}>>;
+
+// W columns of C go on with the columns of A, each times alpha op(B).
 template <int W>
-INLINE void update_in_turn(const GemmCall& g, idx leading) {
+INLINE void update_tiles(const GemmCall& g) {
   const auto [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
   alignas(64) double t[update_depth * W];
   pack_lines<W>(k, columns_of_b(g), t, W, [=](auto v) { return alpha * v; });
-  const auto leads = [&](idx j) {
-    return Set::aligned_sums && j >= leading && sse_lead(c.from(1, j + 1).p) == 1;
-  };
-  double first[W];
-  for (int j = 0; j < W; ++j)
-    if (leads(j)) first[j] = sum_in_halves(c(1, j + 1), k, a.right(1, 1), {t + j, W});
-
-  constexpr int L = Set::lanes;
-  using Rows = std::conditional_t<L == 2, Panels<Panel{4}, Panel{2}, Panel{1}>,
-                                  Panels<Panel{2 * L}, Panel{4}, Panel{2}, Panel{1}>>;
-  Rows::each(m, [&]<Panel P>(idx i, idx) {
+  TileRows::each(m, [&]<Panel P>(idx i, idx) {
     Tile<P.width, W> sum = read<P.width, W>(c.from(i + 1, 1));
     multiply(sum, k, a.p + i, a.ld, t, W, 1);
     write(sum, P.width, W, c.from(i + 1, 1), [](auto, auto s) { return s; });
   });
+}
+
+// The same for so few rows that the time goes into reading B: pairs of columns are in the lanes, and B is not
+// copied.
+template <int Rows, int Pairs>
+[[gnu::noinline]] void update_few_rows(const GemmCall& g) {
+  const auto [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
+  V<2> sum[Rows][Pairs];
+  for (int i = 0; i < Rows; ++i)
+    for (int p = 0; p < Pairs; ++p) sum[i][p] = load<2>(c.right(i + 1, 1), 2 * p + 1);
+  const auto add = [&](int p, idx l, V<2> pair) INLINED {
+    for (int i = 0; i < Rows; ++i) {
+      sum[i][p] = madd(splat<2>(a(i + 1, l)), alpha * pair, sum[i][p]);
+      asm("" : "+v"(sum[i][p]));  // as in the tiles
+    }
+  };
+  idx l = 1;
+  if (tb == NoTrans) {
+    for (; l < k; l += 2)
+      for (int p = 0; p < Pairs; ++p) {
+        V<2> steps[]{load<2>(&b(l, 2 * p + 1)), load<2>(&b(l, 2 * p + 2))};
+        transpose<2>(steps);
+        add(p, l, steps[0]), add(p, l + 1, steps[1]);
+      }
+    for (int p = 0; p < Pairs && l == k; ++p) add(p, l, load<2>(b.right(l, 1), 2 * p + 1));
+  } else {
+    for (; l <= k; ++l) {
+      __builtin_prefetch(b.from(33, l).p);
+      for (int p = 0; p < Pairs; ++p) add(p, l, load<2>(&b(2 * p + 1, l)));
+    }
+  }
+  for (int i = 0; i < Rows; ++i)
+    for (int p = 0; p < Pairs; ++p) store<2>(c.right(i + 1, 1), 2 * p + 1, sum[i][p]);
+}
+
+// In the columns from `leading` on, a first element that lies in the middle of a 16-byte pair has an order of
+// its own.
+template <int W>
+INLINE void update_in_turn(const GemmCall& g, idx leading) {
+  const auto leads = [&](idx j) { return j >= leading && sse_lead(g.c.from(1, j + 1).p) == 1; };
+  double first[W];
   for (int j = 0; j < W; ++j)
-    if (leads(j)) c(1, j + 1) = first[j];
+    if (leads(j)) first[j] = sum_in_halves(g.columns(j, 1));
+  if constexpr (W == 8) update_few_rows<1, 4>(g);
+  else if (W == 4 && g.m == 2) update_few_rows<2, 2>(g);
+  else if (W == 4 && g.m == 3) update_few_rows<3, 2>(g);
+  else update_tiles<W>(g);
+  for (int j = 0; j < W; ++j)
+    if (leads(j)) g.c(1, j + 1) = first[j];
 }
 
 // C := beta C + A (alpha op(B)).
 void update_by_columns(const GemmCall& g, idx leading) {
   if (g.m < 3 || g.k < 8) leading = g.n;
   // The large operand is read along its columns, and the processor follows only so many of them at a time.
-  const idx depth = g.m > 64 ? 16 : g.tb != NoTrans && g.n > 64 ? 32 : update_depth;
-  idx l = 0;
-  do {
-    const GemmCall pass = g.steps(l, min(g.k - l, depth));
-    Panels<Panel{4}, Panel{2}, Panel{1}>::each(g.n, [&]<Panel Q>(idx j, idx) {
-      const GemmCall part = pass.columns(j, Q.width);
-      if (l == 0) apply_beta(part);
-      update_in_turn<Q.width>(part, leading - j);
+  const bool down_b = g.m <= 64 && g.tb == NoTrans;
+  const idx depth = g.m > 64              ? 16
+                    : down_b || g.n <= 64 ? update_depth
+                                          : 32,
+            width = !down_b    ? g.n
+                    : g.m == 1 ? 8
+                               : 4;
+  for (idx from = 0; from < g.n; from += width)
+    for (idx l = 0; l == 0 || l < g.k; l += depth) {
+      const GemmCall pass = g.steps(l, min(g.k - l, depth));
+      idx j = from;
+      const auto take = [&]<int W>() {
+        for (; j + W <= min(g.n, from + width); j += W) {
+          const GemmCall part = pass.columns(j, W);
+          if (l == 0) apply_beta(part);
+          update_in_turn<W>(part, leading - j);
+        }
+      };
+      if (g.m == 1) take.template operator()<8>();
+      take.template operator()<4>(), take.template operator()<2>(), take.template operator()<1>();
+    }
+}
+
+// A transposed, and fewer than four steps: every order of a dot product is the sequential one, so the rows
+// can go in the lanes.
+void shallow_dots(const GemmCall& g) {
+  constexpr idx most = 2048;
+  alignas(64) double rows[3 * most];
+  const auto [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
+  for (idx from = 0; from < m; from += most) {
+    const idx height = min(m - from, most);
+    for (idx i = 0; i < height; ++i)
+      for (idx l = 0; l < k; ++l) rows[i + l * height] = a(l + 1, from + i + 1);
+    Panels<Panel{4}, Panel{1}>::each(n, [&]<Panel Q>(idx j, idx) {
+      constexpr int W = Q.width;
+      double x[3 * W];
+      pack_lines<W>(k, columns_of_b(g).from(j, 0), x, W, [](auto v) { return v; });
+      TileRows::each(height, [&]<Panel P>(idx i, idx) {
+        Tile<P.width, W> t{};
+        for (idx l = 0; l < min<idx>(k, 3); ++l) step<Set::fused>(t, rows + i + l * height, x + l * W, 1);
+        const DMat to = c.from(from + i + 1, j + 1);
+        if (beta == 0) write(t, P.width, W, to, [=](auto, auto sum) { return alpha * sum; });
+        else
+          write(t, P.width, W, to,
+                [=](auto old, auto sum) { return madd(splat<sizeof old / 8>(beta), old, alpha * sum); });
+      });
     });
-    l += depth;
-  } while (l < g.k);
+  }
 }
 
 // dgemm_pst of the sets with a descriptor: its orders are those of columns taken in pairs.
 [[maybe_unused]] void unblocked(const GemmCall& g) {
   if (g.m < 1 || g.n < 1) return;
   if (g.ta == NoTrans) update_by_columns(g, round_down(g.n, 2));
+  else if (g.k < 4) shallow_dots(g);
   else if (g.tb == NoTrans) dots_of_column_pairs(g);
   else dots_in_groups(g);
 }
@@ -78,6 +155,7 @@ void update_by_columns(const GemmCall& g, idx leading) {
 void unblocked_brc(const GemmCall& g) {
   if (g.m < 1 || g.n < 1) return;
   if (g.ta == NoTrans) update_by_columns(g, 0);
+  else if (g.k < 4) shallow_dots(g);
   else dots_of_single_columns(g);
 }
 
