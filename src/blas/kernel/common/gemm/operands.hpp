@@ -45,6 +45,21 @@ class Ahead {
   idx lines_ = 0, k_ = 0, share_ = 0, step_ = 0;
 };
 
+// Beside few columns most of the time goes into reading A, and bursts of requests would hold the tiles up.
+// This asks for H lines four steps at a time, from within a tile; for none without an address.
+template <int H>
+INLINE auto steadily(Lines next, idx line) {
+  return [=](idx l) INLINED {
+    if (!next.p) return;
+    const double* const from = next.from(line, l).p;
+    if (next.across)
+      for (int q = 0; q < 4; ++q)
+        for (int r = 0; r < H; r += 8) __builtin_prefetch(from + r + 7 + q * next.ld, 0, 2);
+    else if (l % 8 == 0)
+      for (int r = 0; r < H; ++r) __builtin_prefetch(from + r * next.ld, 0, 2);
+  };
+}
+
 // alpha op(A) in panels of H rows, the last one filled up with zeros.
 template <int H>
 void pack_rows(const GemmCall& g, double* packed) {

@@ -3,7 +3,7 @@
 // transposed, each element is a dot product (dots.hpp).
 #pragma once
 
-#include "blas/kernel/common/gemm/dots.hpp"
+#include "blas/kernel/common/gemm/few_dots.hpp"
 #include "blas/kernel/common/gemm/tile.hpp"
 
 namespace {
@@ -22,6 +22,7 @@ double sum_in_halves(const GemmCall& g) {
 }
 
 constexpr idx update_depth = 256;  // the most that one pass over C takes
+constexpr idx tall = 64;           // with more rows, A is the large operand
 
 using TileRows = std::conditional_t<Set::lanes == 2, Panels<Panel{4}, Panel{2}, Panel{1}>,
                                     Panels<Panel{2 * Set::lanes}, Panel{4}, Panel{2}, Panel{1}>>;
@@ -32,7 +33,10 @@ INLINE void update_tiles(const GemmCall& g) {
   const auto [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
   alignas(64) double t[update_depth * W];
   pack_lines<W>(k, columns_of_b(g), t, W, [=](auto v) { return alpha * v; });
-  TileRows::each(m, [&]<Panel P>(idx i, idx) {
+  using Rows = std::conditional_t<W <= 2, Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>, TileRows>;
+  Rows::each(m, [&]<Panel P>(idx i, idx) {
+    if (m > tall && i % 8 == 0)  // doubles the rate when A comes from memory
+      for (idx l = 0; l < k; ++l) __builtin_prefetch(a.p + i + 64 + l * a.ld);
     Tile<P.width, W> sum = read<P.width, W>(c.from(i + 1, 1));
     multiply(sum, k, a.p + i, a.ld, t, W, 1);
     write(sum, P.width, W, c.from(i + 1, 1), [](auto, auto s) { return s; });
@@ -57,6 +61,7 @@ template <int Rows, int Pairs>
   if (tb == NoTrans) {
     for (; l < k; l += 2)
       for (int p = 0; p < Pairs; ++p) {
+        if (l % 8 == 1) __builtin_prefetch(&b(l + 64, 2 * p + 1)), __builtin_prefetch(&b(l + 64, 2 * p + 2));
         V<2> steps[]{load<2>(&b(l, 2 * p + 1)), load<2>(&b(l, 2 * p + 2))};
         transpose<2>(steps);
         add(p, l, steps[0]), add(p, l + 1, steps[1]);
@@ -92,13 +97,9 @@ INLINE void update_in_turn(const GemmCall& g, idx leading) {
 void update_by_columns(const GemmCall& g, idx leading) {
   if (g.m < 3 || g.k < 8) leading = g.n;
   // The large operand is read along its columns, and the processor follows only so many of them at a time.
-  const bool down_b = g.m <= 64 && g.tb == NoTrans;
-  const idx depth = g.m > 64              ? 16
-                    : down_b || g.n <= 64 ? update_depth
-                                          : 32,
-            width = !down_b    ? g.n
-                    : g.m == 1 ? 8
-                               : 4;
+  const bool down_b = g.m <= tall && g.tb == NoTrans;
+  const idx short_depth = down_b || g.n <= 64 ? update_depth : 32, depth = g.m > tall ? 8 : short_depth;
+  const idx width = !down_b ? g.n : g.m == 1 ? 8 : 4;
   for (idx from = 0; from < g.n; from += width)
     for (idx l = 0; l == 0 || l < g.k; l += depth) {
       const GemmCall pass = g.steps(l, min(g.k - l, depth));
@@ -111,7 +112,8 @@ void update_by_columns(const GemmCall& g, idx leading) {
         }
       };
       if (g.m == 1) take.template operator()<8>();
-      take.template operator()<4>(), take.template operator()<2>(), take.template operator()<1>();
+      take.template operator()<4>(), take.template operator()<3>(), take.template operator()<2>(),
+          take.template operator()<1>();
     }
 }
 
@@ -147,6 +149,7 @@ void shallow_dots(const GemmCall& g) {
   if (g.m < 1 || g.n < 1) return;
   if (g.ta == NoTrans) update_by_columns(g, round_down(g.n, 2));
   else if (g.k < 4) shallow_dots(g);
+  else if (has_few_dots(g)) g.tb == NoTrans ? few_dots_of_column_pairs(g) : few_dots_in_groups(g);
   else if (g.tb == NoTrans) dots_of_column_pairs(g);
   else dots_in_groups(g);
 }
@@ -156,6 +159,7 @@ void unblocked_brc(const GemmCall& g) {
   if (g.m < 1 || g.n < 1) return;
   if (g.ta == NoTrans) update_by_columns(g, 0);
   else if (g.k < 4) shallow_dots(g);
+  else if (has_few_dots(g) && g.tb != NoTrans) few_dots_of_single_columns(g);
   else dots_of_single_columns(g);
 }
 
