@@ -113,15 +113,16 @@ double arithmetic_limit(Isa isa, int threads) {
 }
 
 MemoryLimit::MemoryLimit(Isa isa, Traffic traffic)
-    : isa_(isa), read_(traffic.read), update_(traffic.update) {}
+    : isa_(isa), read_(traffic.read / 8 + 1), update_(traffic.update / 8 + 1) {}
 
 double MemoryLimit::seconds(int threads) {
   const auto loop = of(isa_, sse2_traffic, avx_traffic, avx_traffic, avx512_traffic);
-  const std::size_t n = read_.size() / threads, m = update_.size() / threads;
-  const long repeat = std::max<long>(1, 8'000'000 / (n + m + 100));
+  const std::size_t n = (read_.size() - 1) / threads, m = (update_.size() - 1) / threads;  // lines
+  const long repeat = std::max<long>(1, 1'000'000 / (n + m + 10));
   const auto work = [&](int rank) {
     double sum = 0;
-    for (long r = 0; r < repeat; ++r) sum += loop(read_.data() + rank * n, n, update_.data() + rank * m, m);
+    for (long r = 0; r < repeat; ++r)
+      sum += loop(read_[rank * n].values, 8 * n, update_[rank * m].values, 8 * m);
     return sum;
   };
   return timed(threads, work) / repeat;

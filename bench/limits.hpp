@@ -24,7 +24,10 @@ class MemoryLimit {
 
  private:
   Isa isa_;
-  std::vector<double> read_, update_;
+  struct alignas(64) Line {
+    double values[8];
+  };
+  std::vector<Line> read_, update_;
 };
 
 // C += A B as anybody would write it, compiled for the instructions.

@@ -22,11 +22,11 @@
 #define LAPACK_TABLES(T) T(Norms, norms, NORM_KERNELS) T(Small, small, SMALL_KERNELS) T(Lu, lu, LU_KERNELS)
 
 // In the order of the processor codes. A reproducibility mode keeps the kernels of its code.
-#define LAPACK_KERNEL_SETS(S, ...)                                                    \
-  S(def, __VA_ARGS__)                                                                 \
-  S(tolv, __VA_ARGS__)                                                                \
-  S(brak, __VA_ARGS__) S(brak3, __VA_ARGS__) S(avx, __VA_ARGS__) S(avx2, __VA_ARGS__) \
-      S(avx512_orq, __VA_ARGS__)
+#define LAPACK_KERNEL_SETS(S, ...) \
+  S(def, __VA_ARGS__)              \
+  S(tolv, __VA_ARGS__)             \
+  S(brak, __VA_ARGS__)             \
+  S(brak3, __VA_ARGS__) S(avx, __VA_ARGS__) S(avx2, __VA_ARGS__) S(avx512_orq, __VA_ARGS__)
 
 namespace lapack::ps {
 

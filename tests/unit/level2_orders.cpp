@@ -254,14 +254,15 @@ TEST(Level2Orders, AreAsPromised) {
   TWINS(N, set)            \
   N(set, xdsymv_cnr)       \
   N(set, xdsyr_cnr) N(set, xdsyr_in_thread_cnr) N(set, dtrmv_in_cnr) N(set, dtbmv_cnr) N(set, dtbsv_cnr)
-#define NAMES(N)                                                                                   \
-  EVERY_SET(N, def)                                                                                \
-  EVERY_SET(N, cnr_def)                                                                            \
-  EVERY_SET(N, tolv)                                                                               \
-  EVERY_SET(N, brak)                                                                               \
-  EVERY_SET(N, brak3)                                                                              \
-  EVERY_SET(N, avx) EVERY_SET(N, avx2) EVERY_SET(N, avx512_orq) TWINS(N, brak3) WIDE_TWINS(N, avx) \
-      WIDE_TWINS(N, avx2) N(avx, dspr_cnr) N(avx, dspr2_cnr)
+#define NAMES(N)                                                                                     \
+  EVERY_SET(N, def)                                                                                  \
+  EVERY_SET(N, cnr_def)                                                                              \
+  EVERY_SET(N, tolv)                                                                                 \
+  EVERY_SET(N, brak)                                                                                 \
+  EVERY_SET(N, brak3)                                                                                \
+  EVERY_SET(N, avx)                                                                                  \
+  EVERY_SET(N, avx2) EVERY_SET(N, avx512_orq) TWINS(N, brak3) WIDE_TWINS(N, avx) WIDE_TWINS(N, avx2) \
+      N(avx, dspr_cnr) N(avx, dspr2_cnr)
 #define DECLARE(set, name) extern "C" void jorv_blas_##set##_##name();
 NAMES(DECLARE)
 
