@@ -249,7 +249,7 @@ TEST(SymmetricOrders, Levels) {
 }
 
 TEST(SymmetricOrders, Squares) {
-  const idx sizes[][2] = {{7, 5}, {129, 9}, {279, 131}};
+  const idx sizes[][2] = {{7, 5}, {129, 9}, {279, 131}, {643, 8}};
   each_update([&](const KernelSet& set, Uplo uplo, Op trans) {
     for (auto [n, k] : sizes) {
       check_update(

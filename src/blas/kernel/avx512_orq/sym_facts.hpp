@@ -6,6 +6,7 @@
 namespace {
 
 struct Sym : sym::ByLevels {
+  static constexpr idx group = 384;
   static constexpr bool masked = true;
   using Diagonal = sym::DiagonalTiles;
   static constexpr sym::Level levels[]{sym::always_five, sym::always_three};

@@ -10,6 +10,8 @@ namespace {
 
 namespace sym {
 
+constexpr idx any = PTRDIFF_MAX;
+
 struct Usual {
   // The product: the order of its diagonal blocks, and whether each of them exchanges with all that is stored
   // beside it, instead of going to all rows of C.
@@ -19,6 +21,9 @@ struct Usual {
   static constexpr bool bare_sums = false;
   // Updates by squares: all of C is scaled first; otherwise beta goes in with the first product.
   static constexpr bool beta_first = true;
+  // The order of a group of squares that meets all later ones in one rectangle. Wide products pack less for
+  // their work, but only where no sum depends on its place in the product do they give the same bits.
+  static constexpr idx group = any;
 };
 
 // Rank k goes like rank 2k: the diagonal blocks are computed as full squares.
@@ -43,7 +48,6 @@ struct Limits {
     return count;
   }
 };
-constexpr idx any = PTRDIFF_MAX;
 
 struct Level {
   Limits upper, upper_transposed, lower, lower_transposed;

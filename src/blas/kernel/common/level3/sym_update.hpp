@@ -32,13 +32,22 @@ template <bool Rank2k>
 void update_by_squares(Update u, idx n) {
   if (u.alpha == 0 || (u.k == 0 && u.beta == 1)) return scale_triangle(u.uplo, n, u.beta, u.c);
   if (Sym::beta_first) scale_triangle(u.uplo, n, u.beta, u.c), u.beta = 1;
-  const Update second{u.uplo, u.trans, u.k, u.alpha, u.b, u.a, 1, u.c};
+  const auto beside = [](const Update& first, idx i, idx order, idx n) {
+    first.towards_later(i, order, n);
+    if (Rank2k)
+      Update{first.uplo, first.trans, first.k, first.alpha, first.b, first.a, 1, first.c}.towards_later(
+          i, order, n);
+  };
   const idx block = Rank2k || u.trans == NoTrans ? square : square / 2;
-  for (idx i = 1; i <= n; i += block) {
-    const idx order = min(block, n - i + 1);
-    update_square<Rank2k>(u.from(i), order);
-    u.towards_later(i, order, n);
-    if constexpr (Rank2k) second.towards_later(i, order, n);
+  for (idx size; n > 0; n -= size) {
+    // The last group keeps two squares more, so that no wide rectangle takes the place of a thin one.
+    size = n - 2 * square >= Sym::group ? Sym::group : n;
+    for (idx i = 1; i <= size; i += block) {
+      const idx order = min(block, size - i + 1);
+      update_square<Rank2k>(u.from(i), order);
+      beside(u, i, order, size);
+    }
+    if (size < n) beside(u, 1, size, n), u = u.from(size + 1);
   }
 }
 
