@@ -235,21 +235,28 @@ TEST(Dgetrf, KeepsNansVisible) {
 
 // The columns that the reports name. A wide block makes a single report, or none where a team would begin.
 TEST(Dgetrf, ReportsAfterEveryFewColumns) {
-  const auto eights = [](int last) {
+  const auto eights = [](int last, int then = 0) {
     std::vector<int> all;
     for (int j = 8; j < last; j += 8) all.push_back(j);
     all.push_back(last);
+    if (then) all.push_back(then);
     return all;
   };
   struct Case {
     int m, n, threads;
     std::vector<int> steps;
   };
-  const Case cases[]{{10, 10, 1, {10}},          {41, 41, 1, {8, 16, 24, 32, 41}},
-                     {18, 18, 1, {8, 16, 18}},   {5, 100, 1, {100}},
-                     {600, 500, 1, eights(500)}, {600, 500, 4, eights(500)},
-                     {300, 900, 1, {900}},       {0, 5, 1, {}},
-                     {200, 200, 4, eights(200)}, {12, 300, 4, {}},
+  const Case cases[]{{10, 10, 1, {10}},
+                     {41, 41, 1, {8, 16, 24, 32, 41}},
+                     {18, 18, 1, {8, 16, 18}},
+                     {5, 100, 1, {100}},
+                     {600, 500, 1, eights(500)},
+                     {600, 500, 4, eights(500)},
+                     {300, 900, 1, {900}},
+                     {0, 5, 1, {}},
+                     {200, 200, 4, eights(200)},
+                     {12, 300, 4, {}},
+                     {970, 970, 4, eights(960, 970)},
                      {300, 2900, 8, eights(300)}};
   for (const Case& c : cases) {
     SCOPED_TRACE(shape(c.m, c.n) + " on " + std::to_string(c.threads));

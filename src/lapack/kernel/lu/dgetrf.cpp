@@ -36,9 +36,12 @@ bool reports_as_one_thread(const LuFactorization& lu, idx end) {
 bool factor(LuFactorization& lu) {
   const idx threads = lu.n > ask(lu, Crossover, ' ') ? serv::get_max_threads() : 1;
   if (threads <= 1) return lu.factor({0, lu.n}, {});
-  // Where the tuning asks for steps the queue is a fifth faster, but a wide matrix would make other reports.
-  if (lu.m < lu.n && lu.n <= ask(lu, Crossover, ' ', threads)) return factor_without_queue(lu, threads, {});
-  const idx steps = min(lu.m, lu.n), tuned = ask(lu, BlockSize, ' ', threads);
+  // Where the tuning asks for lockstep the queue is a fifth faster, but a wide matrix would make other
+  // reports.
+  const bool lockstep = lu.n <= ask(lu, Crossover, ' ', threads);
+  if (lockstep && lu.m < lu.n) return factor_without_queue(lu, threads, {});
+  const idx steps = min(lu.m, lu.n);
+  const idx tuned = lockstep ? ask(lu, BlockSize, 'P') : ask(lu, BlockSize, ' ', threads);
   if (tuned >= steps) return lu.factor({0, lu.n}, {.silent = true});
 
   // The tuned width fixes the last block and so the reports, which come every 8 columns before it.

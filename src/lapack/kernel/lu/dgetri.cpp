@@ -21,6 +21,8 @@ Info dgetri(idx n, DMat a, Array<const idx> ipiv, DArray work, idx lwork) {
   const idx best = nb < n ? n * nb : n;
   nb = min(nb, lwork / n);
   if (nb < least) nb = 1;
+  const auto multiply = n >= inverse_worth_threads ? blas::dgemm : blas::xdgemm.call;
+  const auto solve = n >= inverse_worth_threads ? blas::dtrsm : blas::xdtrsm.call;
   for (idx j = (n - 1) / nb * nb + 1; j >= 1; j -= nb) {
     const idx jb = min(nb, n - j + 1), right = j + jb;
     const DMat l{work.p, n};
@@ -30,9 +32,9 @@ Info dgetri(idx n, DMat a, Array<const idx> ipiv, DArray work, idx lwork) {
         a(i, j + k - 1) = 0;
       }
     if (right <= n)
-      blas::dgemm(NoTrans, NoTrans, n, jb, n - right + 1, -1, a.from(1, right), l.from(right, 1), 1,
-                  a.from(1, j));
-    if (jb > 1) blas::dtrsm(Right, Lower, NoTrans, Unit, n, jb, 1, l.from(j, 1), a.from(1, j));
+      multiply(NoTrans, NoTrans, n, jb, n - right + 1, -1, a.from(1, right), l.from(right, 1), 1,
+               a.from(1, j));
+    if (jb > 1) solve(Right, Lower, NoTrans, Unit, n, jb, 1, l.from(j, 1), a.from(1, j));
   }
   for (idx j = n - 1; j >= 1; --j)
     if (ipiv(j) != j) blas::xdswap(n, a.down(1, j), a.down(1, ipiv(j)));

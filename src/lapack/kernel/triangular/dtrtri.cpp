@@ -45,8 +45,10 @@ void invert(Uplo uplo, Diag diag, idx n, DMat a) {
   if (uplo == Lower) std::swap(first, last);
   const DMat between = uplo == Upper ? a.from(1, half + 1) : a.from(half + 1, 1);
   invert(uplo, diag, first.n, first.a);
-  blas::dtrmm(Left, uplo, NoTrans, diag, first.n, last.n, 1, first.a, between);
-  blas::dtrsm(Right, uplo, NoTrans, diag, first.n, last.n, -1, last.a, between);
+  const bool shared = n >= inverse_worth_threads;
+  (shared ? blas::dtrmm : blas::xdtrmm.call)(Left, uplo, NoTrans, diag, first.n, last.n, 1, first.a, between);
+  (shared ? blas::dtrsm : blas::xdtrsm.call)(Right, uplo, NoTrans, diag, first.n, last.n, -1, last.a,
+                                             between);
   invert(uplo, diag, last.n, last.a);
 }
 
