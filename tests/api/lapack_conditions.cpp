@@ -184,17 +184,21 @@ TEST(Triangles, SolutionsAreScaledSoThatNothingOverflows) {
             SCOPED_TRACE(testing::Message() << "pivot " << pivot << ' ' << trans << " for " << size);
             Vector b(n), cnorm(n);
             for (int i = 0; i < n; ++i) b[i] = size * (i % 3 - 1.5);
-            Vector x = b, same = b;
+            Vector x = b;
             double scale = 99, again = 99;
             EXPECT_EQ(t.scaled_solve(trans, 'N', x.data(), &scale, cnorm.data()), 0);
-            EXPECT_EQ(t.scaled_solve(trans, 'Y', same.data(), &again, cnorm.data()), 0);
-            EXPECT_EQ(same, x);
-            EXPECT_EQ(again, scale);
+            const Vector first = x;
+            std::copy(b.begin(), b.end(), x.begin());  // some kernels round by the address
+            EXPECT_EQ(t.scaled_solve(trans, 'Y', x.data(), &again, cnorm.data()), 0);
+            if (kind != Huge) {  // there the norms are scaled down and up again, which rounds them
+              EXPECT_EQ(x, first);
+              EXPECT_EQ(again, scale);
+            }
             EXPECT_GT(largest(x), 0);
             EXPECT_LT(largest(x), INFINITY);
             const auto ax = product(trans == 'C', t.a, x);
             long double difference = 0;
-            for (int i = 0; i < n; ++i) difference = std::max(difference, std::abs(ax[i] - scale * b[i]));
+            for (int i = 0; i < n; ++i) difference = std::max(difference, std::abs(ax[i] - again * b[i]));
             const long double size_of_a = std::max(norm('I', t.a), norm('1', t.a));
             // The scale may have few digits left.
             EXPECT_LE(difference,

@@ -1,5 +1,6 @@
-// Solutions with triangular matrices that never overflow: x becomes the solution of op(A) x = scale * b for
-// a scale between 0 and 1. Of a singular matrix scale is 0 and x a solution of op(A) x = 0.
+// Solutions with triangular matrices that never overflow: x becomes the solution of op(A) x = scale * b. The
+// scale is at most 1 unless a column sum is beyond 2^970. Of a singular matrix it is 0, and x a solution of
+// op(A) x = 0.
 #pragma once
 
 #include "lapack/base/check.hpp"
