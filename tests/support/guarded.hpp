@@ -21,7 +21,8 @@ class Guarded {
   // A copy of v that touches the page behind it, or else the one before it.
   double* hold(const std::vector<double>& v, bool at_end = true) {
     void* p = at_end ? begin_ + size_ - 8 * v.size() : begin_;
-    return static_cast<double*>(std::memcpy(p, v.data(), 8 * v.size()));
+    if (!v.empty()) std::memcpy(p, v.data(), 8 * v.size());
+    return static_cast<double*>(p);
   }
 
  private:

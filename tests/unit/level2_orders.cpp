@@ -224,14 +224,14 @@ std::string first_difference(const KernelSet& set, const Routine& r, bool twin) 
 TEST(Level2Orders, ForgetAddressesInAReproducibilityMode) {
   for (const KernelSet& set : kernel_sets()) {
     if (styles.at(set.name).aligned == by_16) continue;
-    const auto ask = [&] {
-      std::vector<int> wrong;
-      for (const Routine& r : routines)
-        if (const std::string found = first_difference(set, r, true); !found.empty())
-          std::fprintf(stderr, "%s\n", found.c_str()), wrong.push_back(1);
-      return std::vector<int>{int(wrong.size())};
-    };
-    EXPECT_EQ(in_child({"JORV_CBWR=AUTO"}, ask), std::vector<int>{0}) << set.name;
+    for (const Routine& r : routines) {
+      const auto ask = [&] {
+        const std::string found = first_difference(set, r, true);
+        std::fputs(found.c_str(), stderr);
+        return std::vector<int>{found.empty()};
+      };
+      EXPECT_EQ(in_child({"JORV_CBWR=AUTO"}, ask), std::vector<int>{true}) << set.name << " " << r.name;
+    }
   }
 }
 
@@ -240,29 +240,42 @@ TEST(Level2Orders, AreAsPromised) {
     for (const Routine& r : routines) EXPECT_EQ(first_difference(set, r, false), "") << set.name;
 }
 
+// Beyond the caches some sets take two groups of columns side by side, which must not show.
+TEST(Level2Orders, HoldForALargeSymmetricMatrix) {
+  const idx n = 3006;
+  std::vector<double> a(n * n), x(n), y(n);
+  for (std::vector<double>* v : {&a, &x, &y}) std::ranges::generate(*v, fraction);
+  for (const KernelSet& set : kernel_sets())
+    for (const Uplo uplo : {Upper, Lower}) {
+      const Style& style = styles.at(set.name);
+      if (style.lanes != 4) continue;
+      const Placed found(y, 8), expected(y, 8);
+      set.level2.xdsymv(uplo, n, 0.7, {a.data(), n}, {x.data()}, 1, {found.p});
+      Oracle{set.name, style, false,         32,    uplo == Upper, false,       false, true, n,
+             n,        0.7,   {a.data(), n}, false, {x.data()},    {expected.p}}
+          .symv();
+      EXPECT_TRUE(std::equal(found.p, found.p + n, expected.p)) << set.name << " " << char(uplo);
+    }
+}
+
 }  // namespace
 
 // --- the inner names of the sets ---
 
-#define EVERY_SET(N, set) \
-  N(set, dtrmv_in)        \
-  N(set, dtrsv_unn)       \
-  N(set, dtrsv_unu)       \
-  N(set, dtrsv_utn) N(set, dtrsv_utu) N(set, dtrsv_lnn) N(set, dtrsv_lnu) N(set, dtrsv_ltn) N(set, dtrsv_ltu)
+// clang-format off
+#define EVERY_SET(N, set) N(set, dtrmv_in) \
+  N(set, dtrsv_unn) N(set, dtrsv_unu) N(set, dtrsv_utn) N(set, dtrsv_utu) \
+  N(set, dtrsv_lnn) N(set, dtrsv_lnu) N(set, dtrsv_ltn) N(set, dtrsv_ltu)
 #define TWINS(N, set) N(set, dsbmv_cnr) N(set, xdsyr2_cnr) N(set, xdsyr2_in_thread_cnr)
-#define WIDE_TWINS(N, set) \
-  TWINS(N, set)            \
-  N(set, xdsymv_cnr)       \
-  N(set, xdsyr_cnr) N(set, xdsyr_in_thread_cnr) N(set, dtrmv_in_cnr) N(set, dtbmv_cnr) N(set, dtbsv_cnr)
-#define NAMES(N)                                                                                     \
-  EVERY_SET(N, def)                                                                                  \
-  EVERY_SET(N, cnr_def)                                                                              \
-  EVERY_SET(N, tolv)                                                                                 \
-  EVERY_SET(N, brak)                                                                                 \
-  EVERY_SET(N, brak3)                                                                                \
-  EVERY_SET(N, avx)                                                                                  \
-  EVERY_SET(N, avx2) EVERY_SET(N, avx512_orq) TWINS(N, brak3) WIDE_TWINS(N, avx) WIDE_TWINS(N, avx2) \
-      N(avx, dspr_cnr) N(avx, dspr2_cnr)
+#define WIDE_TWINS(N, set) TWINS(N, set) N(set, xdsymv_cnr) N(set, xdsyr_cnr) N(set, xdsyr_in_thread_cnr) \
+  N(set, dtrmv_in_cnr) N(set, dtbmv_cnr) N(set, dtbsv_cnr)
+#define NAMES(N) \
+  EVERY_SET(N, def) EVERY_SET(N, cnr_def) EVERY_SET(N, tolv) EVERY_SET(N, brak) \
+  EVERY_SET(N, brak3) TWINS(N, brak3) \
+  EVERY_SET(N, avx) WIDE_TWINS(N, avx) N(avx, dspr_cnr) N(avx, dspr2_cnr) \
+  EVERY_SET(N, avx2) WIDE_TWINS(N, avx2) \
+  EVERY_SET(N, avx512_orq)
+// clang-format on
 #define DECLARE(set, name) extern "C" void jorv_blas_##set##_##name();
 NAMES(DECLARE)
 

@@ -59,10 +59,11 @@ INLINE void update_rows(idx i, const A (&a)[K], const double (&t)[K], Y y) {
 // The processor's own prefetching begins anew in every column, which costs a fifth of the speed when the
 // matrix comes from memory. Behind a column's last row follows, `next` elements on, the one that takes its
 // place in the next group. Near matrices have a `next` of 0 and are left alone, strided columns too.
-// `once` tells the caches not to keep the lines, which gains a tenth in a pass that both updates and sums.
+// `once` tells the caches not to keep the lines. That and its own distances each gain up to a tenth in a pass
+// that both updates and sums.
 template <bool once = false, class A, int K>
 INLINE void fetch_ahead(idx i, idx rows, const A (&a)[K], idx next) {
-  constexpr idx ahead = 1024 / K;
+  constexpr idx ahead = !once ? 1024 / K : Set::lanes == 2 ? 320 : 768 / K;
   if constexpr (!requires { a[0].inc; }) {
     if (next == 0) return;
     const idx from = i + ahead + (i + ahead > rows ? next : 0);
@@ -78,47 +79,74 @@ INLINE void add_columns(idx rows, const A (&a)[K], const double (&t)[K], Y y, id
   });
 }
 
-// The sums start at s. The first `lead` rows, and all of a pass shorter than lead + a block, go one by one.
-// Sign -1 subtracts the products from the sums; for y the factors change their sign. An order may take the
-// whole pass over.
+// A pass that may be interrupted after any step of whole cache lines. The sums start at s. The first `lead`
+// rows, and all of a pass shorter than lead + a block, go one by one. Sign -1 subtracts the products from the
+// sums; for y the factors change their sign.
+template <class Update, class O, int Sign, int K, class A, class Y, class X>
+class Sweep {
+ public:
+  INLINE Sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, const double (&s)[K], idx lead,
+               idx next)
+      : rows_(rows), next_(next), y_(y), x_(x), has_blocks_(rows >= lead + B) {
+    for (int k = 0; k < K; ++k) a_[k] = a[k], t_[k] = t[k], s_[k] = s[k];
+    if (!has_blocks_) return;
+    SINGLY while (i_ <= lead) row();
+    for (int k = 0; k < K; ++k) part_[k].start(s_[k]);
+  }
+  INLINE bool has_step() const { return has_blocks_ && i_ + step_rows <= rows_ + 1; }
+  INLINE void step() {
+    for (int r = 0; r < step_rows; r += line) fetch_ahead<updates>(i_ + r, rows_, a_, next_);
+    UNROLLED for (int r = 0; r < step_rows; r += B) block();
+  }
+  INLINE void finish(double (&s)[K]) {
+    if (has_blocks_) {
+      while (has_step()) step();
+      SINGLY while (step_rows > B && i_ + B <= rows_ + 1) block();
+      for (int k = 0; k < K; ++k) s_[k] = part_[k].joined(O::vectors(k));
+    }
+    SINGLY while (i_ <= rows_) row();
+    for (int k = 0; k < K; ++k) s[k] = s_[k];
+  }
+
+ private:
+  static constexpr int W = O::lanes, B = O::block, N = B / W, line = 8, step_rows = max(B, line);
+  static constexpr bool updates = !__is_same(Update, void);
+
+  INLINE void row() {
+    const double xi = x_(i_);
+    for (int k = 0; k < K; ++k) s_[k] = madd<O::fused>(Sign * a_[k](i_), xi, s_[k]);
+    if constexpr (updates) update_rows<Update, 1>(i_, a_, t_, y_);
+    ++i_;
+  }
+  INLINE void block() {
+    V<W> xi[N];
+    for (int e = 0; e < N; ++e) xi[e] = load<W>(x_, i_ + e * W);
+    UNROLLED for (int k = 0; k < K; ++k) {
+      V<W> column[N];
+      for (int e = 0; e < N; ++e) column[e] = Sign * load<W>(a_[k], i_ + e * W);
+      O::add(k, part_[k].sum, column, xi);
+    }
+    if constexpr (updates)
+      for (int e = 0; e < N; ++e) update_rows<Update, W>(i_ + e * W, a_, t_, y_);
+    i_ += B;
+  }
+
+  idx rows_, next_, i_ = 1;
+  A a_[K];
+  Y y_;
+  X x_;
+  double t_[K], s_[K];
+  Partial<W, N> part_[K];
+  bool has_blocks_;
+};
+
+// The whole pass at once. An order may have a way of its own.
 template <class Update, class O, int Sign = 1, int K, class A, class Y, class X>
 INLINE void sweep(idx rows, const A (&a)[K], const double (&t)[K], Y y, X x, double (&s)[K], idx lead = 0,
                   idx next = 0) {
   if constexpr (requires { O::template pass<Update, Sign>(rows, a, t, y, x, s, next); })
-    return O::template pass<Update, Sign>(rows, a, t, y, x, s, next);
-  constexpr int W = O::lanes, B = O::block, N = B / W;
-  constexpr bool updates = !__is_same(Update, void);
-  const auto one = [&](idx i) INLINED {
-    const double xi = x(i);
-    for (int k = 0; k < K; ++k) s[k] = madd<O::fused>(Sign * a[k](i), xi, s[k]);
-    if constexpr (updates) update_rows<Update, 1>(i, a, t, y);
-  };
-
-  idx i = 1;
-  if (rows >= lead + B) {
-    SINGLY for (; i <= lead; ++i) one(i);
-    Partial<W, N> part[K];
-    for (int k = 0; k < K; ++k) part[k].start(s[k]);
-    const auto block = [&](idx i) INLINED {
-      V<W> xi[N];
-      for (int e = 0; e < N; ++e) xi[e] = load<W>(x, i + e * W);
-      UNROLLED for (int k = 0; k < K; ++k) {
-        V<W> column[N];
-        for (int e = 0; e < N; ++e) column[e] = Sign * load<W>(a[k], i + e * W);
-        O::add(k, part[k].sum, column, xi);
-      }
-      if constexpr (updates)
-        for (int e = 0; e < N; ++e) update_rows<Update, W>(i + e * W, a, t, y);
-    };
-    constexpr int line = 8, step = max(B, line);
-    for (; i + step <= rows + 1; i += step) {
-      for (int r = 0; r < step; r += line) fetch_ahead<updates>(i + r, rows, a, next);
-      UNROLLED for (int r = 0; r < step; r += B) block(i + r);
-    }
-    SINGLY for (; step > B && i + B <= rows + 1; i += B) block(i);
-    for (int k = 0; k < K; ++k) s[k] = part[k].joined(O::vectors(k));
-  }
-  SINGLY for (; i <= rows; ++i) one(i);
+    O::template pass<Update, Sign>(rows, a, t, y, x, s, next);
+  else Sweep<Update, O, Sign, K, A, Y, X>(rows, a, t, y, x, s, lead, next).finish(s);
 }
 
 template <class O, int Sign = 1, int K, class A, class X>

@@ -29,22 +29,41 @@ INLINE void symmetric_column(Sums sums, double alpha, M a, X x, Y y, idx j, Rows
   y(j) = madd(alpha, s[0], own);
 }
 
-// The columns j[0], j[1] ... over the rows that they share. They bring their factors t and the start s of
-// their sums, and `own` is what their y holds before alpha times the sum is added.
+// K columns that share a pass over some rows, in the order in which these take them.
+template <int K>
+struct SymmetricColumns {
+  Rows rows;
+  idx j[K];
+  double t[K];    // alpha x(j)
+  double own[K];  // what y(j) holds before alpha times the sum is added
+  double s[K];    // the sum; it starts with the terms outside these rows
+
+  template <class M>
+  INLINE void find(M a, Contiguous (&column)[K]) const {
+    for (int k = 0; k < K; ++k) column[k] = down(a, rows.from, j[k]);
+  }
+  template <class Y>
+  INLINE idx lead(Alignment at, Y y) const {
+    return strided<Y> ? 0 : at.lead(&y(rows.from), rows.count());
+  }
+  template <class Y>
+  INLINE void close(double alpha, Y y) const {
+    for (int k = 0; k < K; ++k) y(j[k]) = madd(alpha, s[k], own[k]);
+  }
+};
 template <class Update, class Sums, int K, class M, class X, class Y>
-INLINE void symmetric_columns(Sums sums, double alpha, M a, X x, Y y, const idx (&j)[K], Rows rows,
-                              const double (&t)[K], double (&s)[K], const double (&own)[K], idx next = 0) {
+INLINE void symmetric_pass(Sums sums, double alpha, M a, X x, Y y, SymmetricColumns<K> c, idx next = 0) {
   using O = std::conditional_t<strided<X>, typename Sums::Sequential, typename Sums::Group>;
   Contiguous column[K];
-  for (int k = 0; k < K; ++k) column[k] = down(a, rows.from, j[k]);
-  sweep<Update, O>(rows.count(), column, t, y.from(rows.from), x.from(rows.from), s,
-                   strided<X> ? 0 : sums.lead(&y(rows.from), rows.count()), next);
-  for (int k = 0; k < K; ++k) y(j[k]) = madd(alpha, s[k], own[k]);
+  c.find(a, column);
+  sweep<Update, O>(c.rows.count(), column, c.t, y.from(c.rows.from), x.from(c.rows.from), c.s,
+                   c.lead(sums, y), next);
+  c.close(alpha, y);
 }
 
-// Full storage: columns j to j + 3.
+// Full storage: columns j to j + 3, with their own triangle taken in.
 template <Uplo uplo, class Sums, class X, class Y>
-INLINE void symmetric_group(Sums sums, idx n, double alpha, CMat a, X x, Y y, idx j) {
+INLINE SymmetricColumns<4> symmetric_group(idx n, double alpha, CMat a, X x, Y y, idx j) {
   // In these orders the rows beside the group and its own rows take the columns, and the sums its own rows.
   static constexpr int turns[][4]{{3, 2, 1, 0}, {2, 3, 0, 1}, {0, 1, 2, 3}};
   constexpr const int* columns = turns[strided<X> ? 0 : uplo == Upper ? 1 : 2];
@@ -54,21 +73,53 @@ INLINE void symmetric_group(Sums sums, idx n, double alpha, CMat a, X x, Y y, id
   static constexpr GroupTurns terms = uplo == Upper ? before_the_diagonal : GroupTurns{"123", "23", "3", ""};
 
   const CMat block = a.from(j + 1, j + 1);  // counts from 0
-  idx column[4];
-  double t[4], s[4], own[4];
+  SymmetricColumns<4> g;
+  g.rows = beside(uplo, n, {j, j + 3});
   UNROLLED for (int k = 0; k < 4; ++k) {
     const int r = columns[k];
-    column[k] = j + r, t[k] = alpha * x(j + r), own[k] = y(j + r), s[k] = terms.of[r][0] ? nothing : 0;
-    each_turn(products.of[r], [&](int c) { own[k] = madd(alpha * x(j + c), block(r, c), own[k]); });
-    each_turn(terms.of[r], [&](int i) { s[k] = madd<Sums::Sequential::fused>(block(i, r), x(j + i), s[k]); });
+    g.j[k] = j + r, g.t[k] = alpha * x(j + r), g.own[k] = y(j + r), g.s[k] = terms.of[r][0] ? nothing : 0;
+    each_turn(products.of[r], [&](int c) { g.own[k] = madd(alpha * x(j + c), block(r, c), g.own[k]); });
+    each_turn(terms.of[r],
+              [&](int i) { g.s[k] = madd<Sums::Sequential::fused>(block(i, r), x(j + i), g.s[k]); });
   }
-  symmetric_columns<Level2Facts::FourColumns>(sums, alpha, a, x, y, column, beside(uplo, n, {j, j + 3}), t, s,
-                                              own, next_group<4>(uplo, n, a, j, j + 4));
+  return g;
+}
+// Two groups side by side, the second always behind the first: every row still takes them in their order. The
+// first must have a step to get ahead with.
+template <Uplo uplo, class Sums>
+INLINE void two_symmetric_groups(Sums sums, idx n, double alpha, CMat a, Contiguous x, Run<double> y, idx j) {
+  const auto begin = [&](const SymmetricColumns<4>& c, idx j) INLINED {
+    Contiguous column[4];
+    c.find(a, column);
+    return Sweep<Level2Facts::FourColumns, typename Sums::Group, 1, 4, Contiguous, Run<double>, Contiguous>(
+        c.rows.count(), column, c.t, y.from(c.rows.from), x.from(c.rows.from), c.s, c.lead(sums, y),
+        next_group<4>(uplo, n, a, j, j + 8));
+  };
+  SymmetricColumns<4> first = symmetric_group<uplo, Sums>(n, alpha, a, x, y, j);
+  auto ahead = begin(first, j);
+  ahead.step();
+  SymmetricColumns<4> second = symmetric_group<uplo, Sums>(n, alpha, a, x, y, j + 4);
+  auto behind = begin(second, j + 4);
+  while (ahead.has_step()) ahead.step(), behind.step();
+  ahead.finish(first.s), first.close(alpha, y);
+  behind.finish(second.s), second.close(alpha, y);
 }
 template <Uplo uplo, class Sums, class X, class Y>
 void symmetric_full(Triangle<uplo>, Sums sums, idx n, double alpha, CMat a, X x, Y y) {
   idx j = 1;
-  for (; j + 3 <= n; j += 4) symmetric_group<uplo>(sums, n, alpha, a, x, y, j);
+  for (; j + 3 <= n; j += 4) {
+    // With four lanes, eight columns come from memory faster than four by a twelfth, but from a cache slower
+    // by a fifth. A triangle of order 3000 takes 36 MB.
+    if constexpr (!strided<X> && L == 4)
+      if (n >= 3000 && on_grid(y.p) && j + 7 <= n && beside(uplo, n, {j, j + 7}).count() >= 16) {
+        two_symmetric_groups<uplo>(sums, n, alpha, a, x, y, j);
+        j += 4;
+        continue;
+      }
+    symmetric_pass<Level2Facts::FourColumns>(sums, alpha, a, x, y,
+                                             symmetric_group<uplo, Sums>(n, alpha, a, x, y, j),
+                                             next_group<4>(uplo, n, a, j, j + 4));
+  }
   SINGLY for (; j <= n; ++j) symmetric_column(sums, alpha, a, x, y, j, beside(uplo, n, {j, j}));
 }
 template <bool twin>
@@ -89,11 +140,14 @@ void symmetric_packed(Triangle<uplo>, Sums sums, idx n, double alpha, const doub
     for (; j < n; j += 2) {
       const idx p = uplo == Upper ? j : j + 1, q = uplo == Upper ? j + 1 : j;
       const double t[]{alpha * x(p), alpha * x(q)}, row[]{a(p, p), a(p, q)};
-      const double own[]{uplo == Upper ? Chain::add(y(p), row, t) : Update::add(y(p), row, t),
-                         madd(t[1], a(q, q), y(q))};
-      double s[]{0, a(p, q) * x(p)};
-      symmetric_columns<Update>(sums, alpha, a, x, y, {p, q}, beside(uplo, n, {j, j + 1}), t, s, own,
-                                next_group<2>(uplo, n, a, j, j + 2));
+      const SymmetricColumns<2> pair{
+          .rows = beside(uplo, n, {j, j + 1}),
+          .j = {p, q},
+          .t = {t[0], t[1]},
+          .own = {uplo == Upper ? Chain::add(y(p), row, t) : Update::add(y(p), row, t),
+                  madd(t[1], a(q, q), y(q))},
+          .s = {0, a(p, q) * x(p)}};
+      symmetric_pass<Update>(sums, alpha, a, x, y, pair, next_group<2>(uplo, n, a, j, j + 2));
     }
     if (uplo == Lower && j == n) {  // without alpha times an empty sum, which an infinite alpha would show
       y(n) = madd(alpha * x(n), a(n, n), y(n));
@@ -130,8 +184,12 @@ INLINE void symmetric_band_pair(Sums sums, idx n, idx k, double alpha, CMat a, X
       y(row) = madd(t[longer], outermost, y(row));
     }
   }
-  const double own[]{madd(t[0], a(j, j), y(j)), madd(t[1], a(i, i), second)};
-  symmetric_columns<Chain>(sums, alpha, a, x, y, {j, i}, beside(uplo, n, k, {j, i}), t, s, own);
+  const SymmetricColumns<2> pair{.rows = beside(uplo, n, k, {j, i}),
+                                 .j = {j, i},
+                                 .t = {t[0], t[1]},
+                                 .own = {madd(t[0], a(j, j), y(j)), madd(t[1], a(i, i), second)},
+                                 .s = {s[0], s[1]}};
+  symmetric_pass<Chain>(sums, alpha, a, x, y, pair);
 }
 // Contiguous vectors take the whole columns in pairs, and apart from them those that the first row clips.
 template <Uplo uplo, class Sums, class X, class Y>
