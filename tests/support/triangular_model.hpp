@@ -241,7 +241,14 @@ class Model {
     const idx group = avx512_ ? 8 : 4, order = left_ ? t.order() / group * group : t.order();
     const Part groups = t.sides(t.first, t.whole(group)), corner = groups.of(order, t.order());
     solve_in_turn(groups.of(0, order), subnormal(t), !wide_);
-    add(set_.gemm.xdgemm, corner, groups.of(0, order), -1);
+    if (transposed_ && !fused_) {
+      add(set_.gemm.xdgemm, corner, groups.of(0, order), -1);
+    } else {
+      each(corner, true, [&](idx, idx i, idx r) {
+        const Terms list = terms(t, i, order, r, by_index, transposed_ ? 1 : -1);
+        x(i, r) = transposed_ ? x(i, r) - chain(0, list, true) : chain(x(i, r), list, fused_);
+      });
+    }
     substitute(corner, true);
     substitute(t.sides(groups.last + 1, t.last), !avx512_);
   }

@@ -33,10 +33,10 @@ void solve_leaf(const Block& t, double* work) {
   if (!t.left) {
     if (t.order <= 16 || !towards_diagonal<Job::solve>(t)) return solve_rows(t, false);
     pack_for_solve(t, work);
-    solve_packed<false, false>(t, work);
+    solve_packed<false, false>(t, 0, work);
   } else if constexpr (Facts::divides_left) {
     pack_for_solve(t, work);
-    solve_packed<true, true>(t, work);
+    solve_packed<true, true>(t, 0, work);
   } else {
     t.rising ? solve_in_pairs<true>(t) : solve_in_pairs<false>(t);
   }
@@ -57,21 +57,24 @@ template <class Facts>
 void solve_leaf(const Block& t, double* work) {
   const bool subnormal = subnormal_diagonal(t);
   if (!work || (subnormal && Facts::subnormal == Subnormal::unblocked_leaf)) return solve_unblocked(t, true);
-  const idx count = round_down(t.count, Facts::group),
-            order = t.left ? round_down(t.order, Facts::group) : t.order;
+  const idx count = round_down(t.count, Facts::group), corner = t.left ? t.order % Facts::group : 0;
+  const idx order = t.order - corner;
   const Block groups = t.sides(0, count);
   // The rows left over on the right have one chain each, which waits for every term. A tile has W of them.
   const bool rest_packed = !Facts::sums_apart && !t.left && towards_diagonal<Job::solve>(t);
   if (count > 0 || rest_packed) pack_for_solve(t.positions(0, order), work);
   const auto tiles = [&](const Block& part, bool divide) {
+    const idx rest = part.order - order;
     if constexpr (Facts::subnormal == Subnormal::tiles)
-      if (divide) return (t.left ? solve_packed<true, true> : solve_packed<false, true>)(part, work);
-    (t.left ? solve_packed<true, false> : solve_packed<false, false>)(part, work);
+      if (divide) return (t.left ? solve_packed<true, true> : solve_packed<false, true>)(part, rest, work);
+    (t.left ? solve_packed<true, false> : solve_packed<false, false>)(part, rest, work);
   };
-  if (count > 0 && order > 0) tiles(groups.positions(0, order), subnormal);
-  if (count > 0 && order < t.order) {
-    add_terms(blas::SET::gemm.xdgemm, groups, order, t.order - order, 0, order, -1);
-    solve_unblocked(groups.positions(order, t.order - order), true);
+  if (count > 0 && order > 0 && (corner == 0 || !t.transposed || Set::fused)) {
+    tiles(groups, subnormal);
+  } else if (count > 0) {  // the corner's dot products with A' have the set's own order
+    if (order > 0) tiles(groups.positions(0, order), subnormal);
+    add_terms(blas::SET::gemm.xdgemm, groups, order, corner, 0, order, -1);
+    solve_unblocked(groups.positions(order, corner), true);
   }
   if (count == t.count) return;
   const Block rest = t.sides(count, t.count - count);

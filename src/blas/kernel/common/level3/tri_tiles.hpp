@@ -3,7 +3,7 @@
 #pragma once
 
 #include "blas/kernel/common/gemm/tile.hpp"
-#include "blas/kernel/common/level3/tri_block.hpp"
+#include "blas/kernel/common/level3/tri_unblocked.hpp"
 
 namespace {
 
@@ -105,12 +105,32 @@ INLINE void pack_for_solve(const Block& t, double* work) {
   pack<Job::solve>(t, 0, TriFacts::sums_apart ? 1 : -1, work);
 }
 
+// The positions from s, while the panel holds those before them. They take these terms by rising index, one by
+// one for A and as one sum for A', and are then a small triangle of their own.
+template <int H>
+[[gnu::noinline]] void solve_corner(const Block& __restrict t, idx s, idx r, double* panel) {
+  const Block corner = t.positions(s, t.order - s);
+  copy_part<true, H>(t, s, corner.order, r, panel);
+  each<max(W / 2, 2)>(corner.order, [&]<int N>(Width<N>, idx i) {
+    const idx p = s + i - 1, step = t.rising ? 1 : -1;
+    const DMat rows{panel + p * H, H};
+    Tile<H, N> x = t.transposed ? Tile<H, N>{} : read<H, N>(rows);
+    for (idx k = 0, q = t.lowest(0, s); k < s; ++k, q += step)
+      unrolled<N, H / W>([&](int u, int h) {
+        x.sum[u][h] = madd(splat<W>(-t.a(p + u, q)), load<W>(panel + q * H + h * W), x.sum[u][h]);
+      });
+    write(x, H, N, rows, [&](auto b, auto sum) { return t.transposed ? b - (0 - sum) : sum; });
+  });
+  each_strip<H == W ? W : 2 * W>(panel + s * H, H, H, [&](auto x) { solve_short_columns(corner, x); });
+  copy_part<false, H>(t, s, corner.order, r, panel);
+}
+
 template <int H, bool left, bool divide>
-[[gnu::noinline]] void solve_tiles(const Block& __restrict t, idx first, idx end, double* work) {
+[[gnu::noinline]] void solve_tiles(const Block& __restrict t, idx corner, idx first, idx end, double* work) {
   double* const panel = work + packed_size(t.order);
   for (idx r = first; r < end; r += H) {
     const double* a = work;
-    for (idx s = 0; s < t.order; s += W, a += (W + 1) * W) {
+    for (idx s = 0; s < t.order - corner; s += W, a += (W + 1) * W) {
       Tile<H, W> x, b;
       move<true, left>(t, s, r, panel, TriFacts::sums_apart ? b : x);
       if constexpr (TriFacts::sums_apart) x = {};
@@ -124,14 +144,17 @@ template <int H, bool left, bool divide>
       });
       move<false, left>(t, s, r, panel, x);
     }
+    if constexpr (left && TriFacts::packs)
+      if (corner > 0) solve_corner<H>(t, t.order - corner, r, panel);
   }
 }
 
-// From position 0 towards the diagonal, then times its reciprocal or divided by it.
+// From position 0 towards the diagonal, then times its reciprocal or divided by it. The last positions, those
+// of the corner, are not packed.
 template <bool left, bool divide>
-void solve_packed(const Block& t, double* work) {
+void solve_packed(const Block& t, idx corner, double* work) {
   in_two_widths<tile_width(Set::fused)>(
-      t.count, [&]<int H>(idx first, idx end) { solve_tiles<H, left, divide>(t, first, end, work); });
+      t.count, [&]<int H>(idx first, idx end) { solve_tiles<H, left, divide>(t, corner, first, end, work); });
 }
 
 // --- products ---

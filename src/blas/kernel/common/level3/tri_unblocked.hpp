@@ -66,13 +66,15 @@ INLINE bool short_columns(const Block& t) {
   return t.order <= min(Dot::few_terms, short_column) && t.count > 2;
 }
 
+template <int H>
+INLINE void solve_short_columns(const Block& t, Strip<H> x) {
+  for (idx p = 0; p < t.order; ++p) {
+    const V<H> rest = t.transposed ? short_dot<-1>(t, x, p, x[p]) : chain(t, x, p, -1, true, x[p]);
+    x.set(p, t.unit ? rest : rest / t.a(p, p));
+  }
+}
 void solve_short_columns(const Block& __restrict t) {
-  each_strip_of_columns<4 * W>(t, 0, [&]<int H>(Strip<H> x) {
-    for (idx p = 0; p < t.order; ++p) {
-      const V<H> rest = t.transposed ? short_dot<-1>(t, x, p, x[p]) : chain(t, x, p, -1, true, x[p]);
-      x.set(p, t.unit ? rest : rest / t.a(p, p));
-    }
-  });
+  each_strip_of_columns<4 * W>(t, 0, [&](auto x) { solve_short_columns(t, x); });
 }
 
 template <bool skips_zeros>
