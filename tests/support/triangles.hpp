@@ -66,6 +66,7 @@ inline int draw(int limit) {
   static std::uint32_t seed = 1;
   return int((seed = seed * 1664525 + 1013904223) >> 8) % (2 * limit + 1) - limit;
 }
+inline double inexact() { return draw(100000) / 99991.0; }
 
 // NaN equals NaN; the sign of a zero counts if `signs` says so.
 inline testing::AssertionResult same(const Matrix& found, const Matrix& expected, bool signs = true) {

@@ -39,6 +39,8 @@ class Model {
     cut_product(all_, product_cuts(), alpha);
   }
   void multiply_unblocked(double alpha) { multiply_unblocked(all_, alpha); }
+  void solve_leaf(double alpha) { scale(all_, alpha), solve_leaf(all_); }
+  void multiply_leaf(double alpha) { multiply_leaf(all_, alpha); }
 
  private:
   // Indices of the triangle, each needing those before it, and a range of right-hand sides.
@@ -283,7 +285,7 @@ class Model {
   }
 
   void multiply_unblocked(const Part& t, double alpha) const {
-    const bool skips = name_ != "brak";
+    const bool skips = !old_ && name_ != "brak";
     each(t, false, [&](idx p, idx i, idx r) {
       double& s = x(i, r);
       if (!left_) {

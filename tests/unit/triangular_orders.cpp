@@ -9,8 +9,6 @@ class TriangularOrders : public testing::TestWithParam<KernelSet> {};
 INSTANTIATE_TEST_SUITE_P(, TriangularOrders, testing::ValuesIn(kernel_sets()),
                          [](const auto& info) { return std::string(info.param.name); });
 
-double inexact() { return draw(100000) / 99991.0; }
-
 enum class Data {
   ordinary,
   subnormal,  // one element of the diagonal

@@ -2,7 +2,7 @@
 // the include path.
 #include "blas/kernel/common/level3/sym_product.hpp"
 #include "blas/kernel/common/level3/sym_update.hpp"
-#include "blas/kernel/common/level3/tri_walk.hpp"
+#include "blas/kernel/common/level3/tri_inner.hpp"
 #include "blas/kernel/common/names.hpp"
 #include "set.hpp"
 

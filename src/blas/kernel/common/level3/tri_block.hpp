@@ -29,6 +29,8 @@ struct Positions {
 struct Case {
   bool left, transposed, unit;
   bool rising;  // the positions rise with the indices
+
+  INLINE bool upper() const { return rising == (left == transposed); }
 };
 
 struct Block : Case {

@@ -21,7 +21,8 @@ INLINE void scale(const Block& t, double alpha) {
 
 // From the right, the tiles can take the terms in the order of the unblocked product.
 INLINE void multiply_rows_packed(const Block& t, double alpha, double* work) {
-  if (towards_diagonal<Job::multiply>(t)) multiply_packed<Terms::towards>(t, 0, alpha, work);
+  if (!work) multiply_rows(t, alpha);
+  else if (towards_diagonal<Job::multiply>(t)) multiply_packed<Terms::towards>(t, 0, alpha, work);
   else multiply_packed<Terms::away>(t, 0, alpha, work);
 }
 
@@ -38,7 +39,7 @@ void solve_leaf(const Block& t, double* work) {
     pack_for_solve(t, work);
     solve_packed<true, true>(t, 0, work);
   } else {
-    t.rising ? solve_in_pairs<true>(t) : solve_in_pairs<false>(t);
+    solve_in_pairs(t);
   }
 }
 

@@ -10,18 +10,21 @@ namespace {
 
 namespace tri {
 
-// What R positions from `first` take of all n = first positions before them, by rising index.
+// What R positions from `first` take of all n = first positions before them, by rising index: columns of A
+// where they lie, rows of A as copies.
 template <int R>
 struct Coefficients {
-  static constexpr idx most = 128;
+  static constexpr idx longest_row = 256;
   idx n, lowest;
-  alignas(16) double a[R][most];
+  const double* a[R];
+  alignas(16) double rows[R][longest_row];
 
   INLINE Coefficients(const Block& t, idx first) : n(first), lowest(n > 0 ? t.lowest(0, n) : 0) {
     const idx step = t.rising ? t.a.column : -t.a.column;
     const double* const from = &t.a(first, lowest);
-    for (idx k = 0; k < n; ++k)
-      for (int r = 0; r < R; ++r) a[r][k] = from[k * step + r * t.a.row];
+    for (int r = 0; r < R; ++r) a[r] = t.transposed ? from + r * t.a.row : rows[r];
+    for (idx k = 0; k < n && !t.transposed; ++k)
+      for (int r = 0; r < R; ++r) rows[r][k] = from[k * step + r * t.a.row];
   }
   // The elements of right-hand side c that they multiply.
   INLINE const double* column(const Block& t, idx c) const { return &t.b(lowest, c); }
@@ -112,10 +115,9 @@ void solve_odd_position(const Block& __restrict t, idx p) {
 }
 
 // The terms come as they were solved, but for the corner's.
-template <bool rising>
-void solve_in_pairs(const Block& t) {
-  for (idx p = 0; p + 1 < t.order; p += 2) solve_pair<rising>(t, p);
-  if (t.order % 2) solve_odd_position<rising>(t, t.order - 1);
+inline void solve_in_pairs(const Block& t) {
+  for (idx p = 0; p + 1 < t.order; p += 2) (t.rising ? solve_pair<true> : solve_pair<false>)(t, p);
+  if (t.order % 2) (t.rising ? solve_odd_position<true> : solve_odd_position<false>)(t, t.order - 1);
 }
 
 // --- products ---

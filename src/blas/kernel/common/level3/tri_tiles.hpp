@@ -105,8 +105,8 @@ INLINE void pack_for_solve(const Block& t, double* work) {
   pack<Job::solve>(t, 0, TriFacts::sums_apart ? 1 : -1, work);
 }
 
-// The positions from s, while the panel holds those before them. They take these terms by rising index, one by
-// one for A and as one sum for A', and are then a small triangle of their own.
+// The positions from s, while the panel holds those before them. They take these terms by rising index, one
+// by one for A and as one sum for A', and are then a small triangle of their own.
 template <int H>
 [[gnu::noinline]] void solve_corner(const Block& __restrict t, idx s, idx r, double* panel) {
   const Block corner = t.positions(s, t.order - s);

@@ -38,20 +38,23 @@ void sweep(const Block& whole, const Cut* cut, double alpha, double* work) {
   }
 }
 
+// The first `skipped` levels are left out, but never the last.
 template <Job job>
-void cut_and_sweep(const Block& t, bool upper, double alpha) {
-  const Shape shape{t.left, upper, t.transposed, t.order, t.count};
+void cut_and_sweep(const Block& t, double alpha, int skipped = 0) {
+  const Shape shape{t.left, t.upper(), t.transposed, t.order, t.count};
   const Cuts cuts = job == Job::solve ? TriFacts::solve(shape) : TriFacts::multiply(shape);
+  const Cut* first = cuts.level;
+  for (; skipped > 0 && first[1].order > 0; --skipped) ++first;
   idx leaf = t.order;
-  for (const Cut* cut = cuts.level; cut->order > 0; ++cut) leaf = min(leaf, cut->order);
+  for (const Cut* cut = first; cut->order > 0; ++cut) leaf = min(leaf, cut->order);
   // The leaves that go in pairs need no work area, whatever their order.
   if (leaf <= TriFacts::order_on_stack || !TriFacts::packs) {
     alignas(64) double work[work_size(TriFacts::order_on_stack)];
-    return sweep<job>(t, cuts.level, alpha, work);
+    return sweep<job>(t, first, alpha, work);
   }
   const Scratch<double> work(work_size(leaf));
   serv::check_ptr(work.get(), job == Job::solve ? "xtrsm" : "xtrmm");
-  sweep<job>(t, cuts.level, alpha, work.get());
+  sweep<job>(t, first, alpha, work.get());
 }
 
 // False when the call is settled: it is empty, or alpha is 0 and B is cleared.
@@ -70,13 +73,13 @@ void solve_unblocked(const Block& t, double alpha, bool divide_right) {
 }
 
 template <class Facts>
-void multiply(const Block& t, bool upper, double alpha) {
+void multiply(const Block& t, double alpha) {
   if constexpr (Facts::packs) {
     if (t.order <= (t.left ? Facts::small_left : Facts::small_right))
       return multiply_small<Facts::small_trees>(t, alpha, false);
     if (t.left) scale(t, alpha), alpha = 1;
   }
-  cut_and_sweep<Job::multiply>(t, upper, alpha);
+  cut_and_sweep<Job::multiply>(t, alpha);
 }
 
 }  // namespace tri
@@ -87,12 +90,12 @@ void xdtrsm(Side side, Uplo uplo, Op op, Diag diag, idx m, idx n, double alpha, 
   if (TriFacts::subnormal == tri::Subnormal::whole_call && subnormal_diagonal(t))
     return solve_unblocked(t, alpha, true);
   scale(t, alpha);
-  tri::cut_and_sweep<tri::Job::solve>(t, uplo == Upper, 1);
+  tri::cut_and_sweep<tri::Job::solve>(t, 1);
 }
 
 void xdtrmm(Side side, Uplo uplo, Op op, Diag diag, idx m, idx n, double alpha, CMat a, DMat b) {
   if (tri::needs_triangle(m, n, alpha, b))
-    tri::multiply<TriFacts>(tri::block_of(side, uplo, op, diag, m, n, a, b), uplo == Upper, alpha);
+    tri::multiply<TriFacts>(tri::block_of(side, uplo, op, diag, m, n, a, b), alpha);
 }
 
 }  // namespace
