@@ -7,7 +7,6 @@
 #include <string>
 
 #include "serv/services.hpp"
-#include "support/sets.hpp"
 #include "support/triangles.hpp"
 
 namespace triangles {
@@ -81,6 +80,7 @@ class Model {
   // The terms of index i with the first `count` indices of the part, for right-hand side r.
   Terms terms(const Part& t, idx i, idx count, idx r, Turn turn, double factor) const {
     Terms list;
+    list.reserve(count + 1);
     for (idx q = 0; q < count; ++q)
       list.push_back({factor * coefficient(i, t.indices[q]), x(t.indices[q], r)});
     if (turn == away || (turn == by_index && !forward_)) std::ranges::reverse(list);
@@ -155,13 +155,18 @@ class Model {
     return count > 0 ? &x(t.of(0, count).lowest(), r) : nullptr;
   }
 
-  void add(decltype(blas::Gemm::xdgemm) gemm, const Part& to, const Part& from, double alpha) const {
+  void add(const Part& to, const Part& from, double alpha, const char* product = "xdgemm") const {
     if (to.order() == 0 || from.order() == 0 || to.last < to.first) return;
     const idx i = to.lowest(), k = from.lowest(), count = to.last - to.first + 1;
-    const CMat a{&coefficient(i, k), a_.ld};
-    const DMat source{&x(k, to.first), b_.ld}, target{&x(i, to.first), b_.ld};
-    if (left_) gemm(l_.op, NoTrans, to.order(), count, from.order(), alpha, a, source, 1, target);
-    else gemm(NoTrans, l_.op, count, to.order(), from.order(), alpha, source, a, 1, target);
+    const double *const a = &coefficient(i, k), *const source = &x(k, to.first);
+    const auto gemm =
+        exported<void(const Op&, const Op&, const idx&, const idx&, const idx&, const double&, const double*,
+                      const idx&, const double*, const idx&, const double&, double*, const idx&)>(set_,
+                                                                                                  product);
+    double* const c = &x(i, to.first);
+    if (left_)
+      gemm(l_.op, NoTrans, to.order(), count, from.order(), alpha, a, a_.ld, source, b_.ld, 1, c, b_.ld);
+    else gemm(NoTrans, l_.op, count, to.order(), from.order(), alpha, source, b_.ld, a, a_.ld, 1, c, b_.ld);
   }
 
   // --- solves ---
@@ -194,7 +199,7 @@ class Model {
       for (idx p = 0; p < t.order(); p += size) {
         const idx end = min(p + size, t.order());
         cut_solve(t.of(p, end), {cuts.begin() + 1, cuts.end()});
-        add(set_.gemm.xdgemm, t.of(end, t.order()), t.of(p, end), -1);
+        add(t.of(end, t.order()), t.of(p, end), -1);
       }
     }
   }
@@ -243,14 +248,7 @@ class Model {
     const idx group = avx512_ ? 8 : 4, order = left_ ? t.order() / group * group : t.order();
     const Part groups = t.sides(t.first, t.whole(group)), corner = groups.of(order, t.order());
     solve_in_turn(groups.of(0, order), subnormal(t), !wide_);
-    if (transposed_ && !fused_) {
-      add(set_.gemm.xdgemm, corner, groups.of(0, order), -1);
-    } else {
-      each(corner, true, [&](idx, idx i, idx r) {
-        const Terms list = terms(t, i, order, r, by_index, transposed_ ? 1 : -1);
-        x(i, r) = transposed_ ? x(i, r) - chain(0, list, true) : chain(x(i, r), list, fused_);
-      });
-    }
+    add(corner, groups.of(0, order), -1, "dgemm_pst");
     substitute(corner, true);
     substitute(t.sides(groups.last + 1, t.last), !avx512_);
   }
@@ -277,9 +275,9 @@ class Model {
       const Part t = whole.sides(r, min(r + count - 1, whole.last));
       for (idx p, end = t.order(); end > 0; end = p) {
         p = name_ == "brak" && left_ ? (end - 1) / size * size : max(end - size, 0);
-        if (!collects) add(set_.gemm.xdgemm, t.of(end, t.order()), t.of(p, end), alpha);
+        if (!collects) add(t.of(end, t.order()), t.of(p, end), alpha);
         cut_product(t.of(p, end), {cuts.begin() + 1, cuts.end()}, alpha);
-        if (collects) add(set_.gemm.xdgemm, t.of(p, end), t.of(0, p), alpha);
+        if (collects) add(t.of(p, end), t.of(0, p), alpha);
       }
     }
   }
