@@ -45,7 +45,7 @@ struct BlockedProduct : PackedProduct<Format> {
     return few_columns(g) && readable(g.a) && g.a.lines.across;
   }
   INLINE static bool b_stays(const BlockedCall& g) {
-    return !a_stays(g) && g.m <= (g.b.lines.across ? 4 * mr : 144) && readable(g.b);
+    return !a_stays(g) && g.m <= (g.b.lines.across ? 4 * mr : 120) && readable(g.b);
   }
   // The lines that are packed at a time, straight before their use. Those that lie side by side come in long
   // pieces.
@@ -59,7 +59,7 @@ struct BlockedProduct : PackedProduct<Format> {
   // With few columns or few rows the other operand is used only once, a strip at a time. Otherwise a block of
   // A stays in the second cache, one of B in the third.
   INLINE static Blocks blocks_for(const BlockedCall& g, idx depth) {
-    constexpr idx most_of_a = 192 * 256, most_columns = 4080;
+    constexpr idx most_of_a = 160 * 256, most_columns = 4080;
     idx rows = round_up(g.m, mr), columns = round_up(min(g.n, most_columns), nr);
     if (few_columns(g)) rows = min(rows, a_strip(g));
     else if (rows * depth <= most_of_a) columns = min(columns, b_strip(g));
@@ -106,9 +106,11 @@ struct BlockedProduct : PackedProduct<Format> {
           const bool fresh = i == 0 && !few_columns(g);
           width = min(right - j, fresh || b_in_place ? strip : j < last ? last - j : block.n);
           const Operand b = strip_of_b(j, width, b_area + (j - left) * padded, i > 0);
-          // Steps that are read in place share their lines of the cache with the next panels.
+          // Steps that are read in place share their lines of the cache with the next panels. Narrow panels
+          // that are packed come eight lines at a time.
           const idx skip = b_in_place && g.b.lines.across ? 12 : 0;
-          Upcoming next_b = fresh ? upcoming(g.b, j + width + skip, n, strip) : Upcoming{};
+          const bool asks = fresh && (b_in_place || j % 8 < strip);
+          Upcoming next_b = asks ? upcoming(g.b, j + width + skip, n, strip) : Upcoming{};
           Kernel::multiply(height, width, padded, a, b, into, g.c.from(i + 1, j + 1), next_b,
                            j + width > last ? next_a : nothing);
         }
