@@ -149,7 +149,8 @@ TEST_P(Gemm, TakesPackedOperands) {
     }
 }
 
-// A host's own product: areas, packing and kernel through the slots, B packed or as it is.
+// A host's own product: areas, packing and kernel through the slots, B packed or as it is. Only the SSE sets
+// look at the form of B.
 TEST_P(Gemm, LendsAllThatAProductNeeds) {
   if (!gemm.dgemm_api_support()) GTEST_SKIP();
   for (const int b_form : {packing::PackedB, packing::SourceB})
@@ -163,7 +164,7 @@ TEST_P(Gemm, LendsAllThatAProductNeeds) {
       ASSERT_EQ(desc.get_bufs_size(packing::AllAreas, packing::ClippedBlocks, m, n, 100, desc), 0);
       ASSERT_EQ(desc.get_bufs(packing::AllAreas, block, desc), 0);
       Matrix a(m, k, 1), b(n, k, 2), c(m, n, 3), expected = c;
-      const bool packed = b_form == packing::PackedB;
+      const bool packed = b_form == packing::PackedB || desc.kr != 4;
       desc.copyan(m, k, a.view().p, a.view().ld, desc.a.area, desc.a.panel_size, &alpha);
       if (packed) desc.copybc(k, n, b.view().p, b.view().ld, desc.b.area, desc.b.panel_size, nullptr);
       desc.ker("n", "c", m, n, packed ? round_up(k, desc.kr) : k, nullptr, desc.a.area, desc.a.panel_size,

@@ -51,7 +51,8 @@ using Copy = void(const idx& rows, const idx& columns, const double* source, con
 using CopyExt = std::int32_t(std::int32_t format, const char& trans, void*, void*, void*, const idx& rows,
                              const idx& columns, const double* source, const idx& ld, double* const* packed,
                              const idx& panel_size, const double* alpha);
-// C += A B, or C := A B where beta is 0. A is packed; so is B when b_form is PackedB.
+// C += A B, or C := A B where beta is 0. A is packed. So is B, except in the SSE sets when b_form is not
+// PackedB.
 enum BForm : std::int32_t { PackedB = 2, SourceB = 3 };
 using Ker = void(const char* transa, const char* transb, const idx& m, const idx& n, const idx& k,
                  const double* alpha, const double* a, const idx& lda, const double* b, const idx& ldb,

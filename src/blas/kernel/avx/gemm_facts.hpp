@@ -43,8 +43,8 @@ struct GemmFacts {
   static int own_version(const idx&, const idx&, const GemmDescriptor&) { return packing::PackAInStrips; }
 
   static constexpr idx narrow = 9, tall = 70;
-  static bool small(const blas::GemmCall& g) { return multiplied_in_place<GemmFacts>(g); }
-  static bool thin(const blas::GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
+  static bool small(const GemmCall& g) { return multiplied_in_place<GemmFacts>(g); }
+  static bool thin(const GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
   static constexpr auto unblocked = &DirectProduct<OneChain<8>>::multiply;
 };
 

@@ -34,10 +34,10 @@ struct GemmFacts {
   static int own_version(const idx&, const idx&, const GemmDescriptor&) { return packing::PackAInStrips; }
 
   static constexpr idx narrow = 10, tall = 100;
-  static bool small(const blas::GemmCall& g) { return multiplied_in_place<GemmFacts>(g); }
+  static bool small(const GemmCall& g) { return multiplied_in_place<GemmFacts>(g); }
   // Only one of the least sizes counts, in xdgemm_par too.
   static constexpr bool one_minimum = true;
-  static bool thin(const blas::GemmCall& g) {
+  static bool thin(const GemmCall& g) {
     return g.ta != NoTrans && g.tb == NoTrans ? g.m < min_m : g.n < min_n;
   }
   static constexpr auto unblocked = &DirectProduct<OneChain<12>>::multiply;

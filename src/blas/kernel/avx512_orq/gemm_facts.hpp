@@ -35,8 +35,8 @@ struct GemmFacts {
   }
   static int own_version(const idx&, const idx&, const GemmDescriptor&) { return packing::PackBoth; }
 
-  static bool small(const blas::GemmCall& g) { return multiplied_small(g); }
-  static bool thin(const blas::GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
+  static bool small(const GemmCall& g) { return multiplied_small(g); }
+  static bool thin(const GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
   static constexpr auto unblocked = &DirectProduct<Tall>::multiply;
 };
 

@@ -70,8 +70,8 @@ struct BlockedProduct : PackedProduct<Format> {
   // One block of the depth, from step l on. `work` holds a block of A and one of B.
   INLINE static void multiply_steps(const BlockedCall& g, Blocks block, idx l, const IntoC& into,
                                     double* work) {
-    const idx m = g.m, n = g.n, depth = min(g.k - l, block.k), padded = round_up(depth, kr),
-              strip = b_strip(g);
+    const idx m = g.m, n = g.n, strip = b_strip(g);
+    const idx depth = min(g.k - l, block.k), padded = round_up(depth, kr);
     const bool a_in_place = a_stays(g) && block.m == mr, b_in_place = b_stays(g);
     double* const b_area = work + (g.a.packed ? 0 : block.m * round_up(block.k, kr));
     // `again`: the copy is there from an earlier turn.
@@ -103,6 +103,7 @@ struct BlockedProduct : PackedProduct<Format> {
         // The last columns have twice as many tiles as it takes to ask for the next block of A.
         const idx last = max(left, round_down(right - mr * nr / 4, nr));
         for (idx j = left, width; j < right; j += width) {
+          // The first rows meet B strip by strip, each straight after it was packed.
           const bool fresh = i == 0 && !few_columns(g);
           width = min(right - j, fresh || b_in_place ? strip : j < last ? last - j : block.n);
           const Operand b = strip_of_b(j, width, b_area + (j - left) * padded, i > 0);

@@ -1,5 +1,7 @@
 // dgemm_pst of the sets with wide vectors: thin products, and any product when there is no memory. Its sums
-// do not end with a block, so blocks that fit on the stack give the same bits as any others.
+// do not end with a block, so blocks that fit on the stack give the same bits as any others. With A as it
+// stands, each element is one chain that goes on from beta C, and alpha enters with B. With A transposed it
+// is beta C + alpha times a dot product.
 #pragma once
 
 #include "blas/kernel/common/gemm/blocked.hpp"
@@ -42,12 +44,13 @@ INLINE void put_sixteen_columns(const GemmCall& g) {
       Sums even = parts[i][0], odd = parts[i][1];
       idx l = 0;
       for (; l + 8 <= steps; l += 8) {
-        if (i < 2)
+        if (i < 2)  // the next sixteen columns
           for (int q = 0; q < 8; ++q) __builtin_prefetch(&g.b(24 + 8 * i, from + l + q + 1), 0, 2);
         add_group(even, l), add_group(odd, l + 4);
       }
       parts[i][0] = even, parts[i][1] = odd;
       if (steps == piece) continue;
+      // The last piece, which may be empty.
       add(even, odd);
       if (l + 4 <= steps) add_group(even, l), l += 4;
       multiply(even, steps - l, b + 16 * l, 16, row + l, 1, 1);
@@ -64,7 +67,7 @@ INLINE void unfused_dots(const GemmCall& g) {
   unblocked(g.columns(j, g.n - j));
 }
 
-// For vectors of four.
+// A format for vectors of four that has no tile with two chains.
 template <int Mr>
 struct OneChain {
   static constexpr idx mr = Mr, nr = 4, kr = 1;
@@ -77,16 +80,19 @@ struct OneChain {
 template <class Format>
 struct DirectProduct {
   using Blocked = BlockedProduct<Format>;
-  static constexpr idx room = 6144, one_block = 32;
+  static constexpr idx mr = Format::mr, nr = Format::nr;
+  static constexpr idx one_block = 32;  // a depth up to this is never cut
 
   static void on_stack(const BlockedCall& g) {
+    constexpr idx room = 6144;
     alignas(64) double work[room];
     Blocks block = Blocked::blocks_for(g, g.k);
     if ((block.m + block.n) * block.k > room) {
-      const idx depth = min(g.k, one_block), lines = room / 2 / depth;
-      if (g.m <= Format::mr) block.m = Format::mr, block.n = min(block.n, Blocked::b_strip(g));
-      block.m = min(block.m, round_down(lines, Format::mr)),
-      block.n = min(block.n, round_down(lines, Format::nr));
+      // Each operand has at most half of the room, and the depth takes what they leave.
+      const idx lines = room / 2 / min(g.k, one_block);
+      if (g.m <= mr) block.n = min(block.n, Blocked::b_strip(g));
+      block.m = min(block.m, round_down(lines, mr));
+      block.n = min(block.n, round_down(lines, nr));
       block.k = min(g.k, round_down(room / (block.m + block.n), g.k > one_block ? 8 : 1));
     }
     Blocked::multiply_blocks(g, block, work);

@@ -38,8 +38,8 @@ struct ExtendedPacking {
   static void fill(idx lines, idx depth, double* packed, const idx& panel_size, Value value) {
     const idx padded = round_up(depth, Format::kr), apart = Format::strided ? panel_size : Unit * padded;
     const auto one = [&](idx from, idx there, idx width) __attribute__((noinline)) {
-      double* to = packed + from / Unit * apart +
-                   from % Unit * (requires { Format::halves; } ? apart : Unit * padded) / Unit;
+      const idx within = requires { Format::halves; } ? from % Unit * apart / Unit : from % Unit * padded;
+      double* to = packed + from / Unit * apart + within;
       for (idx l = 0; l < padded; ++l)
         for (idx i = 0; i < width; ++i) *to++ = i < there && l < depth ? value(from + i, l) : 0;
     };
@@ -57,8 +57,8 @@ struct ExtendedPacking {
       });
   }
 
-  static constexpr bool always_scales = requires { Format::always_scales; },
-                        sums = requires { Format::sums; };
+  static constexpr bool always_scales = requires { Format::always_scales; };
+  static constexpr bool sums = requires { Format::sums; };
   static bool conjugates(char trans) { return !is_any(trans, "NT"); }
 
   // With two parts A is taken for a real matrix.

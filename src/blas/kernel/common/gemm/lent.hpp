@@ -33,7 +33,7 @@ INLINE bool cache_at_most(int level, int bytes) {
 
 // What the routines of a descriptor do for one line of the table. Its Facts are a Format (packed.hpp) and:
 //   strided                     panels lie the caller's panel size apart; else that is not looked at
-//   Own, Extended               the formats for what the library packs for itself, and of extended.hpp
+//   Extended                    the format of extended.hpp
 //   min_m, min_n, min_k, version_set, ext_factor, areas
 //   propose(m, n, k, desc)      the blocks that the descriptor answers
 template <class Facts>
@@ -52,25 +52,18 @@ struct Slots {
     if (depth > 0)
       Blocked::pack_b(depth, columns, {b.p, b.ld, op != NoTrans}, packed, spacing(nr, depth, panel_size));
   }
-  // B in its source form is packed panel by panel into `ext`.
   static void ker(const char* transb, idx m, idx n, idx k, const double* a, const idx& lda, const double* b,
-                  const idx& ldb, double beta, DMat c, double* ext, int b_form) {
-    const idx depth = round_up(k, kr);
+                  const idx& ldb, double beta, DMat c, int b_form) {
     const CMat pa{a, spacing(mr, k, lda)};
     beta = beta != 0;
-    if (b_form == packing::PackedB)
-      return Blocked::multiply(m, n, depth, pa, {b, spacing(nr, k, ldb)}, beta, c);
-    const Lines source{b, ldb, as<Op>(*transb) != NoTrans};
-    if constexpr (own_kernel<Facts>) return Facts::Kernel::multiply_source(m, n, k, pa, source, beta, c);
-    for (idx j = 0; j < n; j += nr) {
-      const idx columns = min(n - j, nr);
-      Blocked::pack_b(k, columns, source.from(j, 0), ext, nr * depth);
-      Blocked::multiply(m, columns, depth, pa, {ext, nr * depth}, beta, c.from(1, j + 1));
-    }
+    if constexpr (own_kernel<Facts>)
+      if (b_form != packing::PackedB)
+        return Facts::Kernel::multiply_source(m, n, k, pa, {b, ldb, as<Op>(*transb) != NoTrans}, beta, c);
+    Blocked::multiply(m, n, round_up(k, kr), pa, {b, spacing(nr, k, ldb)}, beta, c);
   }
 
   // The versions of xdgemm_par that are given a packed operand. False: no memory for the other one.
-  static bool multiply_given(blas::GemmCall g, bool a_packed, bool b_packed) {
+  static bool multiply_given(GemmCall g, bool a_packed, bool b_packed) {
     if (a_packed) g.a.ld = spacing(mr, g.k, g.a.ld);
     if (b_packed) g.b.ld = spacing(nr, g.k, g.b.ld);
     return Blocked::multiply_all(
@@ -83,40 +76,42 @@ struct Slots {
 //   kind()                      which element of the index suits this processor
 //   depth(k)                    the steps that have a sum of their own
 //   own_version(n, k, desc)
-//   small(call)                 computes the products that have a route of their own, and tells whether it
-//   did thin(call)                  a product for unblocked(call), which needs no memory
+//   small(call)                 computes a product that has a route of its own; false for the others
+//   thin(call)                  a product for unblocked(call), which needs no memory
+//   Own, own_columns(call)      a faster format, and the first columns to which it gives the same bits
 template <class Facts, class... Others>
 struct LentProduct {
   static constexpr auto dgemm_mscale = &::dgemm_mscale;
 
-  INLINE static void scale_c(const blas::GemmCall& g) {
-    if (g.beta != 1) dgemm_mscale(g.m, g.n, g.beta, g.c);
-  }
-  static void without_packing(blas::GemmCall g) {
-    if (g.ta != NoTrans) scale_c(g), g.beta = 1;  // the other form begins with that itself
+  static void without_packing(GemmCall g) {
+    if (g.ta != NoTrans) apply_beta(g), g.beta = 1;  // the other form begins with that itself
     Facts::unblocked(g);
   }
-  INLINE static bool packed(const blas::GemmCall& g, idx depth, int version = 0) {
-    if (g.k < 1) return scale_c(g), true;
+  // Once `memory` has been refused and reported, all else goes without.
+  INLINE static void packed(const GemmCall& g, idx depth, int version, bool& memory) {
+    if (g.k < 1) return apply_beta(g);
     if constexpr (own_kernel<Facts>) {
-      return Facts::multiply_own(g, depth, version);
+      memory = memory && Facts::multiply_own(g, depth, version);
+      if (!memory) without_packing(g);
     } else {
-      const auto by = [&]<class Format>(idx j, idx columns) INLINED {
-        return columns == 0 || BlockedProduct<Format>::multiply_all(
-                                   blocked_call(g.columns(j, columns), g.alpha, 1, {g.beta}), depth);
+      const auto in_format = [&](auto multiply_all, const GemmCall& part) INLINED {
+        memory = memory && multiply_all(blocked_call(part, g.alpha, 1, {g.beta}), depth);
+        if (!memory) without_packing(part);
       };
       const idx own = Facts::own_columns(g);
-      return by.template operator()<typename Facts::Own>(0, own) &&
-             by.template operator()<Facts>(own, g.n - own);
+      if (own > 0) in_format(BlockedProduct<typename Facts::Own>::multiply_all, g.columns(0, own));
+      if (own < g.n) in_format(BlockedProduct<Facts>::multiply_all, g.columns(own, g.n - own));
     }
   }
 
   static void xdgemm(GEMM_ARGUMENTS) {
     if (m < 1 || n < 1) return;
-    const blas::GemmCall g{ta, tb, m, n, k, alpha, a, b, beta, c};
+    const GemmCall g{ta, tb, m, n, k, alpha, a, b, beta, c};
     if (Facts::small(g)) return;
-    if (alpha == 0) return scale_c(g);
-    if (Facts::thin(g) || !packed(g, Facts::depth(k))) without_packing(g);
+    if (alpha == 0) return apply_beta(g);
+    if (Facts::thin(g)) return without_packing(g);
+    bool memory = true;
+    packed(g, Facts::depth(k), 0, memory);
   }
 
   // --- the descriptor ---
@@ -152,18 +147,12 @@ struct LentProduct {
 
   // The caller's blocks of rows and columns change bits only where they end inside a tile. Elsewhere the
   // product takes blocks that suit the caches.
-  static void packed_in_blocks(const blas::GemmCall& g, int version, const GemmDescriptor& desc) {
+  static void packed_in_blocks(const GemmCall& g, int version, const GemmDescriptor& desc) {
     const idx height = desc.mb % desc.mr ? desc.mb : g.m, width = desc.nb % desc.nr ? desc.nb : g.n;
     bool memory = true;
-    for (idx j = 1; j <= g.n; j += width)
-      for (idx i = 1; i <= g.m; i += height) {
-        blas::GemmCall part = g;
-        part.m = min(g.m - i + 1, height), part.n = min(g.n - j + 1, width), part.c = g.c.from(i, j);
-        part.a = g.ta == NoTrans ? g.a.from(i, 1) : g.a.from(1, i);
-        part.b = g.tb == NoTrans ? g.b.from(1, j) : g.b.from(j, 1);
-        memory = memory && packed(part, desc.kb, version);
-        if (!memory) without_packing(part);
-      }
+    for (idx j = 0; j < g.n; j += width)
+      for (idx i = 0; i < g.m; i += height)
+        packed(g.rows(i, min(g.m - i, height)).columns(j, min(g.n - j, width)), desc.kb, version, memory);
   }
 
   static int xdgemm_par(GEMM_ARGUMENTS, int version, GemmDescriptor& desc) {
@@ -172,20 +161,20 @@ struct LentProduct {
     if (desc.mb == 0 || desc.nb == 0 || desc.kb == 0) desc.get_blks_size(m, n, k, desc);
     if (version == 0) version = Facts::own_version(n, k, desc);
     if (version < PackBoth || version > PackBInStrips || (version & (version - 1))) return 1;
-    blas::GemmCall g{ta, tb, m, n, k, alpha, a, b, version == GivenBoth ? beta != 0 : beta, c};
-    if (alpha == 0 && version != GivenBoth) return scale_c(g), 0;
+    GemmCall g{ta, tb, m, n, k, alpha, a, b, version == GivenBoth ? beta != 0 : beta, c};
+    if (alpha == 0 && version != GivenBoth) return apply_beta(g), 0;
 
-    const bool a_packed = version & (GivenAPackB | GivenA | GivenBoth),
-               b_packed = version & (GivenB | GivenBoth);
+    const bool a_packed = version & (GivenAPackB | GivenA | GivenBoth);
+    const bool b_packed = version & (GivenB | GivenBoth);
     if (a_packed || b_packed) {
       if (version != GivenBoth) g.k = min(k, desc.kb);
       if constexpr (own_kernel<Facts>)
         if (version == GivenA && g.k > 0)
           return Facts::Kernel::multiply_source(m, n, g.k, a, columns_of_b(g), beta, c), 0;
-      constexpr bool (*given[])(blas::GemmCall, bool, bool){Slots<Facts>::multiply_given,
-                                                            Slots<Others>::multiply_given...};
+      constexpr bool (*given[])(GemmCall, bool, bool){Slots<Facts>::multiply_given,
+                                                      Slots<Others>::multiply_given...};
       if (g.k > 0 && given[desc.kernel_index](g, a_packed, b_packed)) return 0;
-      return scale_c(g), g.k > 0;
+      return apply_beta(g), g.k > 0;
     }
     bool thin = m < desc.min_m || n < desc.min_n || k < desc.min_k;
     if constexpr (requires { Facts::one_minimum; }) thin = Facts::thin(g);

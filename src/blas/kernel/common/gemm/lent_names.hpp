@@ -35,9 +35,8 @@
 #define KER_SLOT(Facts, name)                                                                               \
   EXPORT void SYMBOL(name)(const char*, const char* transb, const idx& m, const idx& n, const idx& k,       \
                            const double*, const double* a, const idx& lda, const double* b, const idx& ldb, \
-                           const double& beta, double* c, const idx& ldc, double* ext,                      \
-                           std::int32_t b_form) {                                                           \
-    Slots<Facts>::ker(transb, m, n, k, a, lda, b, ldb, beta, {c, ldc}, ext, b_form);                        \
+                           const double& beta, double* c, const idx& ldc, double*, std::int32_t b_form) {   \
+    Slots<Facts>::ker(transb, m, n, k, a, lda, b, ldb, beta, {c, ldc}, b_form);                             \
   }
 
 #define SLOTS(Facts, suffix)                                                                \
