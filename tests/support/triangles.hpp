@@ -1,29 +1,19 @@
 // What the tests of the triangular solves and products share.
 #pragma once
 
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <bit>
 #include <cmath>
 #include <cstdint>
 #include <limits>
-#include <string>
 #include <vector>
 
 #include "base/views.hpp"
-#include "support/sets.hpp"
 
 namespace triangles {
 
 constexpr double nan = std::numeric_limits<double>::quiet_NaN();
-
-// A routine of a set by its exported name.
-template <class Function>
-Function* exported(const KernelSet& set, const std::string& name) {
-  return reinterpret_cast<Function*>(
-      dlsym(RTLD_DEFAULT, ("jorv_blas_" + std::string(set.name) + "_" + name).c_str()));
-}
 
 struct Letters {
   Side side;

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "serv/services.hpp"
+#include "support/sets.hpp"
 #include "support/triangles.hpp"
 
 namespace triangles {
@@ -155,18 +156,14 @@ class Model {
     return count > 0 ? &x(t.of(0, count).lowest(), r) : nullptr;
   }
 
-  void add(const Part& to, const Part& from, double alpha, const char* product = "xdgemm") const {
+  void add(const Part& to, const Part& from, double alpha, bool unblocked = false) const {
     if (to.order() == 0 || from.order() == 0 || to.last < to.first) return;
     const idx i = to.lowest(), k = from.lowest(), count = to.last - to.first + 1;
-    const double *const a = &coefficient(i, k), *const source = &x(k, to.first);
-    const auto gemm =
-        exported<void(const Op&, const Op&, const idx&, const idx&, const idx&, const double&, const double*,
-                      const idx&, const double*, const idx&, const double&, double*, const idx&)>(set_,
-                                                                                                  product);
-    double* const c = &x(i, to.first);
-    if (left_)
-      gemm(l_.op, NoTrans, to.order(), count, from.order(), alpha, a, a_.ld, source, b_.ld, 1, c, b_.ld);
-    else gemm(NoTrans, l_.op, count, to.order(), from.order(), alpha, source, b_.ld, a, a_.ld, 1, c, b_.ld);
+    const CMat a{&coefficient(i, k), a_.ld};
+    const DMat source{&x(k, to.first), b_.ld}, target{&x(i, to.first), b_.ld};
+    const auto gemm = unblocked ? set_.gemm.dgemm_pst : set_.gemm.xdgemm;
+    if (left_) gemm(l_.op, NoTrans, to.order(), count, from.order(), alpha, a, source, 1, target);
+    else gemm(NoTrans, l_.op, count, to.order(), from.order(), alpha, source, a, 1, target);
   }
 
   // --- solves ---
@@ -248,7 +245,7 @@ class Model {
     const idx group = avx512_ ? 8 : 4, order = left_ ? t.order() / group * group : t.order();
     const Part groups = t.sides(t.first, t.whole(group)), corner = groups.of(order, t.order());
     solve_in_turn(groups.of(0, order), subnormal(t), !wide_);
-    add(corner, groups.of(0, order), -1, "dgemm_pst");
+    add(corner, groups.of(0, order), -1, true);
     substitute(corner, true);
     substitute(t.sides(groups.last + 1, t.last), !avx512_);
   }

@@ -92,6 +92,7 @@ struct Level2 {
 struct Gemm {
   GEMM_KERNELS(KERNEL_MEMBER)
   GEMM_DESCRIPTOR_KERNELS(KERNEL_MEMBER)
+  void (*dgemm_pst)(GEMM_ARGUMENTS);  // unblocked; for the set's other kernels, so it is not dispatched
 };
 struct Level3 {
   LEVEL3_KERNELS(KERNEL_MEMBER)

@@ -8,10 +8,12 @@ constinit const blas::Gemm blas::SET::gemm {
 #define ENTRY(name, ...) .name = Product::name,
   GEMM_KERNELS(ENTRY)
   GEMM_DESCRIPTOR_KERNELS(ENTRY)
+  .dgemm_pst = with_arguments<Product::dgemm_pst>
 };
 
 #define NAMED(name, count, ...) NAME(name, count, Product::name)
 GEMM_KERNELS(NAMED)
+NAME(dgemm_pst, 13, with_arguments<Product::dgemm_pst>)
 DESCRIPTOR_NAMES(SYMBOL, Product)
 #define GEMM
 #include "names.inc"

@@ -81,6 +81,7 @@ struct Slots {
 //   Own, own_columns(call)      a faster format, and the first columns to which it gives the same bits
 template <class Facts, class... Others>
 struct LentProduct {
+  static constexpr auto dgemm_pst = Facts::unblocked;
   static constexpr auto dgemm_mscale = &::dgemm_mscale;
 
   static void without_packing(GemmCall g) {

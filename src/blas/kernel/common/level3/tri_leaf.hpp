@@ -5,12 +5,7 @@
 #include "blas/kernel/common/level3/tri_small.hpp"
 #include "blas/kernel/common/level3/tri_tiles.hpp"
 #include "blas/kernel/common/level3/tri_unblocked.hpp"
-#include "blas/kernel/common/names.hpp"
-
-// The set's unblocked matrix product, which has no place in its tables.
-extern "C" void SYMBOL(dgemm_pst)(const Op&, const Op&, const idx& m, const idx& n, const idx& k,
-                                  const double& alpha, const double* a, const idx& lda, const double* b,
-                                  const idx& ldb, const double& beta, double* c, const idx& ldc);
+#include "blas/kernel/kernels.hpp"
 
 namespace {
 
@@ -58,10 +53,6 @@ void multiply_leaf(const Block& t, double alpha, double*) {
 
 // --- the sets with groups. Without work memory a leaf goes unblocked. ---
 
-INLINE void unblocked_gemm(GEMM_ARGUMENTS) {
-  SYMBOL(dgemm_pst)(ta, tb, m, n, k, alpha, a.p, a.ld, b.p, b.ld, beta, c.p, c.ld);
-}
-
 template <class Facts>
   requires(Facts::packs)
 void solve_leaf(const Block& t, double* work) {
@@ -83,7 +74,7 @@ void solve_leaf(const Block& t, double* work) {
     tiles(groups, subnormal);
   } else if (count > 0) {  // the corner's dot products with A' have the set's own order
     if (order > 0) tiles(groups.positions(0, order), subnormal);
-    add_terms(unblocked_gemm, groups, order, corner, 0, order, -1);
+    add_terms(blas::SET::gemm.dgemm_pst, groups, order, corner, 0, order, -1);
     solve_unblocked(groups.positions(order, corner), true);
   }
   if (count == t.count) return;
