@@ -11,12 +11,15 @@
 // `ask`'s answers in a child process that has only these variables set ("NAME=value"). A child that crashes
 // or hangs for two minutes answers nothing. Fork before the test program itself uses OpenMP.
 template <class Ask>
-std::vector<int> in_child(const std::vector<std::string>& environment, Ask ask) {
+std::vector<int> in_child(std::vector<std::string> environment, Ask ask) {
   int ends[2];
   if (pipe(ends) != 0) return {};
   const pid_t child = fork();
   if (child == 0) {
     alarm(120);
+    // Without these the thread sanitizer does not see how OpenMP's threads wait for each other.
+    for (const char* kept : {"OMP_TOOL_LIBRARIES", "TSAN_OPTIONS"})
+      if (const char* value = getenv(kept)) environment.push_back(std::string(kept) + "=" + value);
     clearenv();
     setenv("PATH", "", 1);  // OpenMP's runtime expects some environment
     for (const std::string& setting : environment) {
