@@ -18,6 +18,9 @@ int jorv_blas_brak_dgemm_get_kernel(int index, GemmDescriptor& desc);
 
 namespace {
 
+// Whatever maker the build is tuned for: on the processors of others `def` hands over to their own products.
+[[maybe_unused]] const char* const tuned_for_all = serv::processor->tuned_vendor = "";
+
 // --- the sums ---
 
 // After `lead` terms, those of whole steps go in turn to 2, 4 or 8 parts. A lead below 0 means none do.

@@ -15,6 +15,9 @@ extern "C" void* (*tervam_malloc)(std::size_t);
 
 namespace {
 
+// Whatever maker the build is tuned for: on the processors of others `def` hands over to their own products.
+[[maybe_unused]] const char* const tuned_for_all = serv::processor->tuned_vendor = "";
+
 using Xdgemm = void (*)(GEMM_ARGUMENTS);
 
 constexpr Op letters[][2]{{NoTrans, NoTrans}, {NoTrans, Trans}, {Trans, NoTrans}, {Trans, Trans}};
