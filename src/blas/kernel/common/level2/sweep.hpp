@@ -11,8 +11,6 @@
 // does.
 #define SINGLY _Pragma("clang loop vectorize(disable) interleave(disable) unroll(disable)")
 #define UNROLLED _Pragma("clang loop unroll(full)")
-// Behind the parameters of a lambda: as a function of its own it would keep what it captures in memory.
-#define INLINED __attribute__((always_inline))
 
 namespace {
 
