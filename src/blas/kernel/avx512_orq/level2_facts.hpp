@@ -32,6 +32,18 @@ struct EightSums : Order<8, 1, 8> {
       const idx past = reinterpret_cast<std::uintptr_t>(most) / 8 % 8;
       if (past > 0) some(1 - past, past, 8), i = 9 - past;
     }
+    // From memory, a pass that both updates and sums is a few percent faster with loads of half a line.
+    if constexpr (updates) SINGLY for (; next != 0 && i + 7 <= rows; i += 8) {
+        fetch_ahead<true>(i, rows, a, next);
+        V<8> column[K], factor[K];
+        for (int k = 0; k < K; ++k) {
+          V<4> low = load<4>(a[k], i), high = load<4>(a[k], i + 4);
+          asm("" : "+x"(low), "+x"(high));
+          column[k] = __builtin_shufflevector(low, high, 0, 1, 2, 3, 4, 5, 6, 7), factor[k] = splat<8>(t[k]);
+          sum[k] = madd(Sign * column[k], load<8>(x, i), sum[k]);
+        }
+        store<8>(y, i, Update::add(load<8>(y, i), column, factor));
+      }
     SINGLY for (; i + 7 <= rows; i += 8) {
       fetch_ahead<updates>(i, rows, a, next);
       const V<8> xi = load<8>(x, i);

@@ -109,18 +109,21 @@ struct OrdersByPairs : CommonLevel1 {
 // What avx2 and avx512_orq do with contiguous vectors. Blocks of 32 products become eight chains of four,
 // fused; blocks of 16 magnitudes eight pairs. Each is then added to its sum.
 INLINE Sums<8> fused_chains(const Products<Contiguous>& t, idx n) {
-  Sums<8> s{n};
-  s.blocks<32>([&](idx i) {
-    // Unaligned loads of 64 bytes lose a fifth of the memory's speed unless their lines are asked for early.
-    if constexpr (Set::lanes == 8)
-      for (idx line = i + 384; line < i + 384 + 32; line += 8)
-        __builtin_prefetch(t.x.p + line), __builtin_prefetch(t.y.p + line);
-    V<8> chain = load<8>(t.x, i + 24) * load<8>(t.y, i + 24);
-    for (int from = 16; from >= 0; from -= 8)
-      chain = madd<true>(load<8>(t.x, i + from), load<8>(t.y, i + from), chain);
-    s.sum[0] = chain + s.sum[0];
-  });
-  return s;
+  const auto in_vectors_of = [&]<int W>(Width<W>) INLINED {
+    Sums<W, 8 / W> s{n};
+    s.template blocks<32>([&](idx i) {
+      for (int r = 0; r < 8 / W; ++r, i += W) {
+        V<W> chain = load<W>(t.x, i + 24) * load<W>(t.y, i + 24);
+        for (int from = 16; from >= 0; from -= 8)
+          chain = madd<true>(load<W>(t.x, i + from), load<W>(t.y, i + from), chain);
+        s.sum[r] = chain + s.sum[r];
+      }
+    });
+    return s.template split<8, 1>();
+  };
+  // Beyond the second-level cache, unaligned loads of 64 bytes lose a fifth of the speed. The bits are the
+  // same.
+  return Set::lanes == 8 && n < 65536 ? in_vectors_of(Width<8>{}) : in_vectors_of(Width<4>{});
 }
 INLINE Sums<2> paired_magnitudes(const Magnitudes<Contiguous>& t, Sums<8> s) {
   s.blocks<16>([&](idx i) { s.sum[0] = t.add<8>(magnitude(load<8>(t.x, i)), i + 8) + s.sum[0]; });
