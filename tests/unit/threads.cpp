@@ -163,16 +163,9 @@ void strategies() {
     for (const auto [ta, tb, beta] : {std::tuple{NoTrans, Trans, 1.}, {Trans, NoTrans, -2.}})
       for (const Case& way : cases) {
         const std::vector<double> va = integers(s.m * s.k, 1), vb = integers(s.k * s.n, 2);
-        Product job{ta,
-                    tb,
-                    s.m,
-                    s.n,
-                    s.k,
-                    2,
-                    {va.data(), ta == NoTrans ? s.m : s.k},
-                    {vb.data(), tb == NoTrans ? s.k : s.n},
-                    beta,
-                    {}};
+        const CMat given_a{va.data(), ta == NoTrans ? s.m : s.k},
+            given_b{vb.data(), tb == NoTrans ? s.k : s.n};
+        Product job{{ta, tb, s.m, s.n, s.k, 2, given_a, given_b, beta, {}}};
         GemmDescriptor desc{};
         desc.mr = desc.nr = desc.kr = 4;
         dgemm_prototype plan = blas::seed_plan(blas::gemm_cpu_class(), job, desc);

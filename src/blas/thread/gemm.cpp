@@ -83,7 +83,7 @@ void gemm_host(const Product& p) {
 void dgemm(GEMM_ARGUMENTS) {
   if (m < 1 || n < 1) return;
   if (k >= 1 && alpha != 0 && offloaded("DGEMM", m, n, k)) return;
-  gemm_host({ta, tb, m, n, k, alpha, a, b, beta, c});
+  gemm_host({{ta, tb, m, n, k, alpha, a, b, beta, c}});
 }
 
 }  // namespace blas

@@ -183,7 +183,7 @@ constexpr struct {
     STRATEGIES(LINE)};
 
 Product product_at(void* const* p) {
-  const auto together = [](GEMM_ARGUMENTS) { return Product{ta, tb, m, n, k, alpha, a, b, beta, c}; };
+  const auto together = [](GEMM_ARGUMENTS) { return Product{{ta, tb, m, n, k, alpha, a, b, beta, c}}; };
   return edge::Of<decltype(together)>::call<edge::Internal>(together, p);
 }
 

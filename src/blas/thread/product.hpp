@@ -3,31 +3,16 @@
 
 #include "base/team.hpp"
 #include "blas/blas.hpp"
+#include "blas/kernel/gemm_region.hpp"
 
 // op(A)'s or op(B)'s block whose first element is (row, column), counted from 0.
 inline CMat block(Op op, CMat a, idx row, idx column) {
   return op == NoTrans ? a.from(row + 1, column + 1) : a.from(column + 1, row + 1);
 }
 
-struct Product {
-  Op ta, tb;
-  idx m, n, k;
-  double alpha;
-  CMat a, b;
-  double beta;
-  DMat c;
-
-  Product part(Span rows, Span columns, Span depth) const {
-    return {ta,
-            tb,
-            rows.n,
-            columns.n,
-            depth.n,
-            alpha,
-            block(ta, a, rows.from, depth.from),
-            block(tb, b, depth.from, columns.from),
-            beta,
-            c.from(rows.from + 1, columns.from + 1)};
+struct Product : blas::GemmCall {
+  Product part(Span i, Span j, Span depth) const {
+    return {rows(i.from, i.n).columns(j.from, j.n).steps(depth.from, depth.n)};
   }
   template <class Kernel>
   void by(Kernel kernel) const {
@@ -36,9 +21,9 @@ struct Product {
   // This thread's part of C := beta C.
   void scale_c(Team team) const {
     const bool tall = m > n * team.size;
-    const Span rows = tall ? share(m, team) : Span{0, m}, columns = tall ? Span{0, n} : share(n, team);
-    if (rows.n > 0 && columns.n > 0)
-      blas::dgemm_mscale(rows.n, columns.n, beta, c.from(rows.from + 1, columns.from + 1));
+    const Span own = share(tall ? m : n, team);
+    const GemmCall g = tall ? rows(own.from, own.n) : columns(own.from, own.n);
+    if (own.n > 0) blas::dgemm_mscale(g.m, g.n, beta, g.c);
   }
   // For the routines that a plan names.
   template <class Routine, class... More>

@@ -13,5 +13,3 @@ constinit const blas::Level1 blas::SET::level1 {
 
 #define NAMED(name, count, ...) NAME(name, count, ::name)
 LEVEL1_KERNELS(NAMED)
-#define LEVEL1
-#include "names.inc"
