@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <random>
 
 double now() {
   return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
@@ -42,7 +43,7 @@ MULTIPLY_ADD_LOOP(avx512_loop, "avx512f", 8, "v", __builtin_elementwise_fma(x, y
     for (; i + 4 * width <= m; i += 4 * width)                                                               \
       _Pragma("clang loop unroll(full)") for (int v = 0; v < 4; ++v) {                                       \
         V& updated = *(V*)(b + i + v * width);                                                               \
-        updated = 0.5 * updated + (i + 4 * width <= n ? *(const V*)(a + i + v * width) : V{});               \
+        updated = (i + 4 * width <= n ? *(const V*)(a + i + v * width) : V{}) - updated;                     \
       }                                                                                                      \
     for (; i + 8 * width <= n; i += 8 * width)                                                               \
       _Pragma("clang loop unroll(full)") for (int v = 0; v < 8; ++v) s[v] += *(const V*)(a + i + v * width); \
@@ -113,7 +114,13 @@ double arithmetic_limit(Isa isa, int threads) {
 }
 
 MemoryLimit::MemoryLimit(Isa isa, Traffic traffic)
-    : isa_(isa), read_(traffic.read / 8 + 1), update_(traffic.update / 8 + 1) {}
+    : isa_(isa), read_(traffic.read / 8 + 1), update_(traffic.update / 8 + 1) {
+  // Numbers like a routine's own: some memory systems move lines of zeros a quarter faster.
+  std::minstd_rand random;
+  for (std::vector<Line>* lines : {&read_, &update_})
+    for (Line& line : *lines)
+      for (double& x : line.values) x = 1.0 / random();
+}
 
 double MemoryLimit::seconds(int threads) {
   const auto loop = of(isa_, sse2_traffic, avx_traffic, avx_traffic, avx512_traffic);
