@@ -1,4 +1,4 @@
-// The runtime services that every other layer stands on. Only declarations: kernel objects include this.
+// The runtime services that every other layer stands on. Nothing out of line: kernel objects include this.
 #pragma once
 
 #include <cstdint>
@@ -58,11 +58,17 @@ void get_cpuid_regs(int32_t leaf, int32_t subleaf, uint32_t* eax, uint32_t* ebx,
 int32_t libc_is_static() API("jorv_serv_libc_is_static");
 
 // --- reproducibility mode (reproducibility) ---
-// cbwr_get(1): 1 off, 2 AUTO, 3 ... 11 a branch. The second form is for code that holds the lock.
+// What cbwr_get(1) answers. From Compatible on, a branch that fixes the results on every machine.
+namespace Branch {
+enum : int { Off = 1, Auto, Compatible, Sse2, Sse3, Ssse3, Sse41, Sse42, Avx, Avx2, Avx512Orq };
+}
+// The second form is for code that holds the lock.
 int32_t cbwr_get(int32_t what) API("jorv_serv_cbwr_get");
 int32_t cbwr_get_nolock(int32_t what) API("jorv_serv_cbwr_get_nolock");
 int32_t cbwr_set(int32_t mode) API("jorv_serv_cbwr_set");
 int32_t cbwr_get_auto_branch() API("jorv_serv_cbwr_get_auto_branch");
+// A mode is set: no result may depend on an address.
+[[gnu::always_inline]] inline bool reproducible() { return cbwr_get(1) != Branch::Off; }
 
 // --- thread counts (jorv_threading, cores) ---
 enum Domain : int32_t { AllDomains = 0, BlasDomain = 1 };

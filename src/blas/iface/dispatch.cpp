@@ -11,7 +11,7 @@ const Table& choose(std::initializer_list<const Table*> sets) {
   const std::uint32_t code = static_cast<std::uint32_t>(serv::cpu_detect());
   if (code > 6) serv::unsupported_cpu();
   // The SSE2 to SSSE3 sets have sums that follow the data's alignment; a reproducibility mode does not.
-  const bool reproducible = code <= 2 && serv::cbwr_get(1) != 1;
+  const bool reproducible = code <= 2 && serv::reproducible();
   return *sets.begin()[reproducible ? 7 : code];
 }
 

@@ -59,7 +59,7 @@ void product_on_team(const Product& p, idx threads, GemmClass type) {
 
 // The SSE4.1 kernels with a small cache like few rows best while the host's threads share that cache.
 void product_alone(const Product& p, GemmClass type) {
-  if (type == GemmClass::Sse41Small && (serv::omp_in_parallel() || branch() != Branch::Off))
+  if (type == GemmClass::Sse41Small && (serv::omp_in_parallel() || serv::reproducible()))
     dgemm_xgemm_external_omp(p, 128, [](const Product& rows) { rows.by(xdgemm); });
   else p.by(xdgemm);
 }

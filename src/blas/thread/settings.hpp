@@ -11,15 +11,15 @@ inline idx allowed_threads() { return serv::domain_get_max_threads(serv::BlasDom
 // Whether a large call went to coprocessors. Nothing takes such work yet.
 inline bool offloaded(const char* /*routine*/, idx /*m*/, idx /*n*/, idx /*k*/ = 0) { return false; }
 
+namespace Branch = serv::Branch;
 // The reproducibility mode, and for AUTO the branch that it stands for.
-enum class Branch { Off = 1, Auto, Compatible, Sse2, Sse3, Ssse3, Sse41, Sse42, Avx, Avx2, Avx512 };
-inline Branch branch() {
-  const auto mode = Branch(serv::cbwr_get(1));
-  return mode == Branch::Auto ? Branch(serv::cbwr_get_auto_branch()) : mode;
+inline int branch() {
+  const int mode = serv::cbwr_get(1);
+  return mode == Branch::Auto ? serv::cbwr_get_auto_branch() : mode;
 }
 // These branches run the reproducible SSE2 kernels.
 inline bool sse2_branch() {
-  const Branch b = branch();
+  const int b = branch();
   return b >= Branch::Compatible && b <= Branch::Sse41;
 }
 

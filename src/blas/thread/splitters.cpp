@@ -57,7 +57,7 @@ double sum_of_pieces(idx threads, idx n, Vec<T> x, Vec<T> y, Kernel kernel) {
 // write to one line. A row's sum may depend on its place in a piece: in a reproducibility mode the cuts must
 // not follow the address.
 idx before_first_line(idx m, DVec y) {
-  if (y.inc != 1 || branch() != Branch::Off) return 0;
+  if (y.inc != 1 || serv::reproducible()) return 0;
   return min<idx>(m, -(reinterpret_cast<std::uintptr_t>(y.p) / sizeof(double)) % line);
 }
 

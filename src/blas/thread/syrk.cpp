@@ -52,7 +52,7 @@ void strips(Uplo uplo, idx n, idx threads, Square square, Rectangle rectangle) {
 bool syr2k_pairs(Uplo uplo, Op trans, idx n, idx k, idx t) {
   const int code = serv::cpu_detect();
   if (code != 4 && code != 5) return false;
-  if (const Branch b = branch(); b != Branch::Off && b != Branch::Avx && b != Branch::Avx2) return false;
+  if (const int b = branch(); b != Branch::Off && b != Branch::Avx && b != Branch::Avx2) return false;
   if (n >= 100 && k >= 100) return true;
   if (trans != NoTrans) return false;
   struct Row {

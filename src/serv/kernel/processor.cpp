@@ -7,7 +7,6 @@
 #include <cstring>
 
 #include "serv/kernel/jorv_semaphore.hpp"
-#include "serv/kernel/reproducibility.hpp"
 
 namespace serv {
 namespace {

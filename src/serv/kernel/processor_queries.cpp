@@ -8,7 +8,6 @@
 
 #include "serv/kernel/jorv_semaphore.hpp"
 #include "serv/kernel/processor.hpp"
-#include "serv/kernel/reproducibility.hpp"
 
 namespace serv {
 namespace {

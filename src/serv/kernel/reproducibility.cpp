@@ -1,6 +1,4 @@
 // The reproducibility mode: from JORV_CBWR or from the host, until the processor code is fixed.
-#include "serv/kernel/reproducibility.hpp"
-
 #include <atomic>
 #include <string_view>
 

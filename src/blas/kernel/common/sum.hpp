@@ -39,8 +39,7 @@ struct Partial {
   }
 };
 
-// A reproducibility mode is set: no result may depend on an address.
-INLINE bool reproducible() { return serv::cbwr_get(1) != 1; }
+using serv::reproducible;
 
 INLINE bool on_grid(const double* p) { return reinterpret_cast<std::uintptr_t>(p) % 8 == 0; }
 // The two lie equally far from multiples of `boundary` bytes.

@@ -12,7 +12,7 @@ const Processor& processor() {
     std::int32_t caches[5];
     serv::cache_info(caches);
     return Processor{.path = serv::cpu_detect(),
-                     .any_order = serv::cbwr_get(1) == 1,
+                     .any_order = !serv::reproducible(),
                      .family_10h = serv::cpuisitbarcelona() != 0,
                      .sse41 = serv::cpuhasulx() != 0,
                      .small_l2 = caches[0] != 0 && caches[2] <= 3 << 20,
