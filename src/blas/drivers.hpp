@@ -1,8 +1,9 @@
 // The threaded BLAS inside the library: each decides for itself whether a call is worth a team.
-// Only declarations: kernel objects include this.
+// Nothing here may leave a symbol behind: kernel objects include this.
 #pragma once
 
 #include "base/views.hpp"
+#include "blas/kernel/gemm_region.hpp"
 
 namespace blas {
 
@@ -20,7 +21,10 @@ void dsyr2(Uplo uplo, idx n, double alpha, CVec x, CVec y, DMat a);
 void dtrmv(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x);
 void dtrsv(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x);
 
-void dgemm(Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c);
+void dgemm_call(const GemmCall& g);
+INLINE void dgemm(Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c) {
+  dgemm_call({ta, tb, m, n, k, alpha, a, b, beta, c});
+}
 void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta, DMat c);
 void dsyrk(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c);
 void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c);

@@ -181,7 +181,8 @@ void strategies() {
         plan.a_buffer = a.data(), plan.b_buffer = b.data();
         check("a strategy of dgemm", s, integers(s.m * s.n, 3), [&](auto by_definition, double* c) {
           job.c = {c, s.m};
-          if (by_definition) return job.by(plain::xdgemm);
+          if (by_definition)
+            return plain::xdgemm(job.ta, job.tb, s.m, s.n, s.k, job.alpha, job.a, job.b, job.beta, job.c);
           parallel(7, [&](Team team) {
             GemmDescriptor own = desc;
             if (beta == 1) job.by_address(way.strategy, std::ref(own), plan);

@@ -5,6 +5,7 @@
 
 #include "base/views.hpp"
 #include "blas/kernel/gemm_descriptor.hpp"
+#include "blas/kernel/gemm_region.hpp"
 
 #define LEVEL1_KERNELS(K)                                                          \
   K(idamax, 3, idx, idx n, CVec x)                                                 \
@@ -92,7 +93,8 @@ struct Level2 {
 struct Gemm {
   GEMM_KERNELS(KERNEL_MEMBER)
   GEMM_DESCRIPTOR_KERNELS(KERNEL_MEMBER)
-  void (*dgemm_pst)(GEMM_ARGUMENTS);  // unblocked; for the set's other kernels, so it is not dispatched
+  void (*xdgemm_call)(const GemmCall& g);  // xdgemm, for those who have its arguments together
+  void (*dgemm_pst)(GEMM_ARGUMENTS);       // unblocked; for the set's other kernels, so it is not dispatched
 };
 struct Level3 {
   LEVEL3_KERNELS(KERNEL_MEMBER)

@@ -5,9 +5,9 @@
 namespace blas {
 namespace {
 
-// A product with one row or one column.
-void vector_product(const Product& p) {
-  const auto [ta, tb, m, n, k, alpha, a, b, beta, c] = p;
+// A product with one row or one column. Not inlined, like gemm_host.
+[[gnu::noinline]] void vector_product(const GemmCall& g) {
+  const auto& [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
   if (m == 1) {
     const CVec x{a.p, ta == NoTrans ? a.ld : 1};
     tb == NoTrans ? dgemv(Trans, k, n, alpha, b, x, beta, {c.p, c.ld})
@@ -40,7 +40,7 @@ void product_on_team(const Product& p, idx threads, GemmClass type) {
   SharedBlock a, b;
   bool memory = true;
   parallel(threads, [&](Team team) {
-    if (team.size == 1) return p.by(xdgemm);
+    if (team.size == 1) return xdgemm_call(p);
     // Every thread plans for itself, which is quicker than a barrier.
     GemmDescriptor desc = seed_desc;
     dgemm_prototype plan = seed;
@@ -60,30 +60,32 @@ void product_on_team(const Product& p, idx threads, GemmClass type) {
 // The SSE4.1 kernels with a small cache like few rows best while the host's threads share that cache.
 void product_alone(const Product& p, GemmClass type) {
   if (type == GemmClass::Sse41Small && (serv::omp_in_parallel() || serv::reproducible()))
-    dgemm_xgemm_external_omp(p, 128, [](const Product& rows) { rows.by(xdgemm); });
-  else p.by(xdgemm);
+    dgemm_xgemm_external_omp(p, 128, xdgemm_call);
+  else xdgemm_call(p);
 }
 
-void gemm_host(const Product& p) {
+// Not inlined: small products would pay for its registers and its stack.
+[[gnu::noinline]] void gemm_host(const GemmCall& g) {
+  const Product p{g};
   const idx m = p.m, n = p.n, k = p.k;
-  if (k != 0 && (m == 1 || n == 1)) return vector_product(p);
-  if ((m <= 16 && n <= 16 && k <= 16) || (k <= 4 && m <= 100 && n <= 100)) return p.by(xdgemm);
-
   const idx threads = allowed_threads();
   const GemmClass type = gemm_cpu_class();
-  if (type == GemmClass::Ssse3 && (k <= 4 || m <= 5)) return p.by(xdgemm);
+  if (type == GemmClass::Ssse3 && (k <= 4 || m <= 5)) return xdgemm_call(p);
   if (threads <= 1) return product_alone(p, type);
-  if (!threads_pay(type, threads, m, n, k)) return p.by(xdgemm);
+  if (!threads_pay(type, threads, m, n, k)) return xdgemm_call(p);
   if (p.alpha != 0) product_on_team(p, threads, type);
   else if (p.beta != 1) parallel(threads, [&](Team team) { p.scale_c(team); });
 }
 
 }  // namespace
 
-void dgemm(GEMM_ARGUMENTS) {
+void dgemm_call(const GemmCall& g) {
+  const idx m = g.m, n = g.n, k = g.k;
   if (m < 1 || n < 1) return;
-  if (k >= 1 && alpha != 0 && offloaded("DGEMM", m, n, k)) return;
-  gemm_host({{ta, tb, m, n, k, alpha, a, b, beta, c}});
+  if (k >= 1 && g.alpha != 0 && offloaded("DGEMM", m, n, k)) return;
+  if (k != 0 && (m == 1 || n == 1)) return vector_product(g);
+  if ((m <= 16 && n <= 16 && k <= 16) || (k <= 4 && m <= 100 && n <= 100)) return xdgemm_call(g);
+  gemm_host(g);
 }
 
 }  // namespace blas

@@ -94,7 +94,7 @@ struct Worker {
     const Scratch<double> a(desc.a.bytes / sizeof(double), 1 << desc.a.align_log2),
         b(desc.b.bytes / sizeof(double), 1 << desc.b.align_log2);
     if (serv::check_ptr(a.get(), "gemm") || serv::check_ptr(b.get(), "gemm"))
-      return added(band, all_columns, all_depth).by(xdgemm);
+      return xdgemm_call(added(band, all_columns, all_depth));
     const idx stripe = workers.size * plan.nb, striped = round_down(job.n, stripe);
     for (const Span depth : depths())
       for (const Span rows : Steps{band, plan.mb}) {
@@ -147,7 +147,7 @@ struct Worker {
     Product packed = part;
     if (a) packed.a = {a, desc.mr * padded(depth)};
     if (b) packed.b = {b, desc.nr * padded(depth)};
-    if (!multiply(packed)) part.by(xdgemm);
+    if (!multiply(packed)) xdgemm_call(part);
   }
   // The panels of A have room for `steps` of the depth, of which a thread may pack a few only.
   void pack_a(Span rows, Span depth, double* to, idx steps) const {

@@ -14,10 +14,6 @@ struct Product : blas::GemmCall {
   Product part(Span i, Span j, Span depth) const {
     return {rows(i.from, i.n).columns(j.from, j.n).steps(depth.from, depth.n)};
   }
-  template <class Kernel>
-  void by(Kernel kernel) const {
-    if (m > 0 && n > 0) kernel(ta, tb, m, n, k, alpha, a, b, beta, c);
-  }
   // This thread's part of C := beta C.
   void scale_c(Team team) const {
     const bool tall = m > n * team.size;

@@ -11,18 +11,20 @@ namespace {
 struct Product : BdzProduct, BrcBlocks, NoDescriptor {
   static constexpr auto dgemm_mscale = &::dgemm_mscale;
 
-  static void xdgemm(GEMM_ARGUMENTS) {
-    if (m < 1 || n < 1) return;
+  // Not inlined: small products would pay for its registers and its stack.
+  [[gnu::noinline]] static void in_general(const GemmCall& g) {
+    framed(g, at_least(g, 2, 2, 2) ? &sse_tiles : nullptr, {2, 4, sse_depth(g.k, 128)});
+  }
+  static void xdgemm_call(const GemmCall& g) {
+    if (g.m < 1 || g.n < 1) return;
     // Processors of other makers come here too.
     if (!serv::arvon_cpu_true() && serv::cpu_detect() == 0) {
-      if (serv::cpuisitbarcelona()) return xdgemm1_brc(ta, tb, m, n, k, alpha, a, b, beta, c);
-      if (serv::cpuisbulldozer()) return xdgemm_bdz(ta, tb, m, n, k, alpha, a, b, beta, c);
+      if (serv::cpuisitbarcelona()) return brc(1, 0, g);
+      if (serv::cpuisbulldozer()) return bdz<256>(g);
     }
-    const GemmCall g{ta, tb, m, n, k, alpha, a, b, beta, c};
-    const bool tiles = at_least(g, 2, 2, 2);
-    if (tiles && tiled_at_once(g, 2, 4)) return;
-    framed(g, tiles ? &sse_tiles : nullptr, {2, 4, sse_depth(k, 128)});
+    if (g.k < 2 || !tiled_at_once(g, 2, 4)) in_general(g);
   }
+  static constexpr auto xdgemm = with_arguments<xdgemm_call>;
 
   // The four frames of the brc class. The tiles of family 1 take every row, those of family 0 whole fours;
   // the second digit moves the limit for thin products.

@@ -11,16 +11,19 @@ namespace {
 struct TolvProduct {
   static constexpr auto dgemm_mscale = &::dgemm_mscale;
 
-  // The tiles take every row and column. What they cannot take goes unblocked with the caller's beta.
-  static void xdgemm(GEMM_ARGUMENTS) {
-    const GemmCall g{ta, tb, m, n, k, alpha, a, b, beta, c};
-    if (m < 1 || n < 1) return;
-    if (alpha == 0) return apply_beta(g);
-    if (!at_least(g, 3, 3, 3)) return unblocked_brc(g);
-    if (tiled_at_once(g, 1, 1)) return;
-    const Cuts cut{1, 1, sse_depth(k, 112), true};
+  // Not inlined: small products would pay for its registers and its stack.
+  [[gnu::noinline]] static void in_general(const GemmCall& g) {
+    const Cuts cut{1, 1, sse_depth(g.k, 112), true};
     if (!tiled(g, sse_tiles, cut, "xdgemm", [](const GemmCall&) {})) unblocked_brc(g);
   }
+  // The tiles take every row and column. What they cannot take goes unblocked with the caller's beta.
+  static void xdgemm_call(const GemmCall& g) {
+    if (g.m < 1 || g.n < 1) return;
+    if (g.alpha == 0) return apply_beta(g);
+    if (!at_least(g, 3, 3, 3)) return unblocked_brc(g);
+    if (!tiled_at_once(g, 1, 1)) in_general(g);
+  }
+  static constexpr auto xdgemm = with_arguments<xdgemm_call>;
 };
 struct Product : TolvProduct, OwnProduct<TolvProduct>, NoDescriptor {};
 

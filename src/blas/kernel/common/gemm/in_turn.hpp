@@ -17,10 +17,9 @@ struct SmallSums {
   double start, factor, beta;
 };
 
-// Not inlined: the compiler would spend more time ahead of the loops around it than a tile takes.
-template <int H, int W>
-[[gnu::noinline]] void small_tile(const GemmCall& g, const SmallSums& how, const double* a, idx lda, idx j,
-                                  double* c) {
+// H rows of C, from column j on. rows_at(l) points to their values of A for step l.
+template <int H, int W, class Rows>
+INLINE void small_tile(const GemmCall& g, const SmallSums& how, Rows rows_at, idx j, double* c) {
   const Lines b = columns_of_b(g).from(j, 0);
   const idx b_step = b.across ? b.ld : 1, b_column = b.across ? 1 : b.ld;
   const DMat to{c, g.c.ld};
@@ -30,11 +29,30 @@ template <int H, int W>
   if (how.onto_c) t = read<H, W>(to);
   idx l = 0;
 #pragma clang loop unroll(disable)
-  do step<Set::fused>(t, a + l * lda, b.p + l * b_step, b_column);
+  do step<Set::fused>(t, rows_at(l), b.p + l * b_step, b_column);
   while (++l < g.k);
   const double factor = how.factor, beta = how.beta;
   if (how.onto_c || beta == 0) write(t, H, W, to, [](auto, auto sum) { return sum; });
   else write(t, H, W, to, [=](auto old, auto sum) { return beta * old + factor * sum; });
+}
+
+// Not inlined: the compiler would spend more time ahead of the loops around it than a tile takes.
+template <int H, int W>
+[[gnu::noinline]] void one_of_many(const GemmCall& g, const SmallSums& how, CMat a, idx j, double* c) {
+  small_tile<H, W>(g, how, [=](idx l) { return a.p + l * a.ld; }, j, c);
+}
+
+// A product that is one tile reads A once: a copy and the loops over tiles would be a third of its time.
+INLINE void lone_tile(const GemmCall& g, double scale, const SmallSums& how) {
+  const Lines a = rows_of_a(g);
+  const idx step = a.across ? a.ld : 1, row = a.across ? 1 : a.ld;
+  double rows[4];
+  const auto rows_at = [&](idx l) INLINED {
+    const double* const p = a.p + l * step;
+    for (int i = 0; i < 4; i += 2) store<2>(rows + i, scale * V<2>{p[i * row], p[(i + 1) * row]});
+    return rows;
+  };
+  small_tile<4, 4>(g, how, rows_at, 0, g.c.p);
 }
 
 template <int H>
@@ -44,13 +62,14 @@ template <int H>
 
 // A enters times `scale`.
 INLINE void small_tiles(const GemmCall& g, double scale, const SmallSums& how) {
+  if (g.m == 4 && g.n == 4) return lone_tile(g, scale, how);
   using Fours = Panels<Panel{4}, Panel{2}, Panel{1}>;
   Fours::each(g.m, [&]<Panel P>(idx i, idx) INLINED {
     alignas(16) double copy[small_depth * P.width];
     CMat rows{g.a.p + i, g.a.ld};
     if (g.ta != NoTrans || scale != 1) copy_small<P.width>(g, i, scale, copy), rows = {copy, P.width};
     Fours::each(g.n, [&]<Panel Q>(idx j, idx) INLINED {
-      small_tile<P.width, Q.width>(g, how, rows.p, rows.ld, j, g.c.from(i + 1, j + 1).p);
+      one_of_many<P.width, Q.width>(g, how, rows, j, g.c.from(i + 1, j + 1).p);
     });
   });
 }

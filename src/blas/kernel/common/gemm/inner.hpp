@@ -46,12 +46,6 @@ INLINE char* on_boundary(char* p, idx bytes, std::uintptr_t boundary) {
   return reinterpret_cast<char*>((reinterpret_cast<std::uintptr_t>(p) + bytes + boundary - 1) & -boundary);
 }
 
-// Unblocked products by their 13 arguments.
-template <void Product(const GemmCall&)>
-void with_arguments(GEMM_ARGUMENTS) {
-  Product({ta, tb, m, n, k, alpha, a, b, beta, c});
-}
-
 struct BdzFormat {
   static constexpr idx mr = 12, nr = 4, kr = 2;
   using Rows = Panels<Panel{12}>;

@@ -105,15 +105,17 @@ struct LentProduct {
     }
   }
 
-  static void xdgemm(GEMM_ARGUMENTS) {
-    if (m < 1 || n < 1) return;
-    const GemmCall g{ta, tb, m, n, k, alpha, a, b, beta, c};
-    if (Facts::small(g)) return;
-    if (alpha == 0) return apply_beta(g);
+  // Not inlined: small products would pay for its registers and its stack.
+  [[gnu::noinline]] static void in_general(const GemmCall& g) {
+    if (g.alpha == 0) return apply_beta(g);
     if (Facts::thin(g)) return without_packing(g);
     bool memory = true;
-    packed(g, Facts::depth(k), 0, memory);
+    packed(g, Facts::depth(g.k), 0, memory);
   }
+  static void xdgemm_call(const GemmCall& g) {
+    if (g.m > 0 && g.n > 0 && !Facts::small(g)) in_general(g);
+  }
+  static constexpr auto xdgemm = with_arguments<xdgemm_call>;
 
   // --- the descriptor ---
 

@@ -1,9 +1,8 @@
 // The product of small and thin matrices in the sets with 256-bit vectors, straight from the caller's arrays.
 #pragma once
 
-#include "blas/kernel/common/gemm/pack.hpp"
+#include "blas/kernel/common/gemm/operands.hpp"
 #include "blas/kernel/common/gemm/tile.hpp"
-#include "blas/kernel/gemm_region.hpp"
 
 namespace {
 
@@ -31,30 +30,31 @@ using Fours = Panels<Panel{4}, Panel{2}, Panel{1}>;
 
 // C from A op(B): rows in the lanes. Narrow tiles sum even and odd steps apart.
 template <class Put>
-void rows_in_lanes(idx m, idx n, idx k, CMat a, Lines b, DMat c, Put put) {
+void rows_in_lanes(const GemmCall& g, Put put) {
+  const Lines b = columns_of_b(g);
   const idx step = b.across ? b.ld : 1, column = b.across ? 1 : b.ld;
-  Fours::each(n, [&]<Panel Q>(idx j, idx) {
-    Eights::each(m, [&]<Panel P>(idx i, idx) {
+  Fours::each(g.n, [&]<Panel Q>(idx j, idx) {
+    Eights::each(g.m, [&]<Panel P>(idx i, idx) {
       constexpr int h = P.width, w = Q.width;
       Tile<h, w> t{};
-      const double *pa = a.p + i, *pb = b.from(j, 0).p;
+      const double *pa = g.a.p + i, *pb = b.from(j, 0).p;
       constexpr Chains chains = w == 4 || (h == 1 && w == 2) ? Chains{} : Chains{2, 2};
-      multiply_in_chains<chains>(t, k, pa, a.ld, pb, step, column);
-      write(t, h, w, c.from(i + 1, j + 1), put);
+      multiply_in_chains<chains>(t, g.k, pa, g.a.ld, pb, step, column);
+      write(t, h, w, g.c.from(i + 1, j + 1), put);
     });
   });
 }
 
 // C from A' B': columns in the lanes.
 template <class Put>
-void columns_in_lanes(idx m, idx n, idx k, CMat a, CMat b, DMat c, Put put) {
-  Eights::each(n, [&]<Panel Q>(idx j, idx) {
-    Fours::each(m, [&]<Panel P>(idx i, idx) {
+void columns_in_lanes(const GemmCall& g, Put put) {
+  Eights::each(g.n, [&]<Panel Q>(idx j, idx) {
+    Fours::each(g.m, [&]<Panel P>(idx i, idx) {
       constexpr int h = Q.width, w = P.width;
       Tile<h, w> t{};
-      const double *pa = &a(1, i + 1), *pb = b.p + j;
-      multiply_in_chains<h == 8 ? Chains{} : Chains{2, 2}>(t, k, pb, b.ld, pa, 1, a.ld);
-      write_across(t, h, c.from(i + 1, j + 1), put);
+      const double *pa = &g.a(1, i + 1), *pb = g.b.p + j;
+      multiply_in_chains<h == 8 ? Chains{} : Chains{2, 2}>(t, g.k, pb, g.b.ld, pa, 1, g.a.ld);
+      write_across(t, h, g.c.from(i + 1, j + 1), put);
     });
   });
 }
@@ -83,7 +83,8 @@ INLINE void write_dots(idx k, CMat a, CMat b, DMat c, Put put) {
   write(t, H, W, c, put);
 }
 template <class Put>
-void depth_in_lanes(idx m, idx n, idx k, CMat a, CMat b, DMat c, Put put) {
+void depth_in_lanes(const GemmCall& g, Put put) {
+  const auto [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
   Panels<Panel{2}, Panel{1}>::each(n, [&]<Panel Q>(idx j, idx) {
     Fours::each(m, [&]<Panel P>(idx i, idx) {
       write_dots<P.width, Q.width>(k, a.from(1, i + 1), b.from(1, j + 1), c.from(i + 1, j + 1), put);
@@ -94,7 +95,8 @@ void depth_in_lanes(idx m, idx n, idx k, CMat a, CMat b, DMat c, Put put) {
 // C from A B with A of order 6: the sums of this one size have orders of their own, and the columns beyond a
 // multiple of four yet others.
 template <class Put>
-void six_by_six(idx n, CMat a, CMat b, DMat c, Put put) {
+void six_by_six(const GemmCall& g, Put put) {
+  const auto [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
   for (idx j = 1; j <= n; ++j)
     each_vector<6>([&]<int L>(int i) {
       const double *x = a.p + i, *y = &b(1, j);
@@ -109,13 +111,12 @@ void six_by_six(idx n, CMat a, CMat b, DMat c, Put put) {
     });
 }
 
-INLINE void multiply_in_place(const blas::GemmCall& g) {
+INLINE void multiply_in_place(const GemmCall& g) {
   const auto with = [&](auto put) INLINED {
-    const auto& [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
-    if (ta == NoTrans && tb == NoTrans && m == 6 && k == 6) six_by_six(n, a, b, c, put);
-    else if (ta == NoTrans) rows_in_lanes(m, n, k, a, {b.p, b.ld, tb != NoTrans}, c, put);
-    else if (tb == NoTrans) depth_in_lanes(m, n, k, a, b, c, put);
-    else columns_in_lanes(m, n, k, a, b, c, put);
+    if (g.ta == NoTrans && g.tb == NoTrans && g.m == 6 && g.k == 6) six_by_six(g, put);
+    else if (g.ta == NoTrans) rows_in_lanes(g, put);
+    else if (g.tb == NoTrans) depth_in_lanes(g, put);
+    else columns_in_lanes(g, put);
   };
   if (g.beta == 0) with(Overwrite{g.alpha});
   else with(Update{g.alpha, g.beta});
@@ -124,7 +125,7 @@ INLINE void multiply_in_place(const blas::GemmCall& g) {
 // Whether packing would cost more than it saves. Facts::narrow is the m n / (m + n) up to which a product is
 // narrow, Facts::tall the rows from which packing pays even then.
 template <class Facts>
-INLINE bool packing_pays(const blas::GemmCall& g) {
+INLINE bool packing_pays(const GemmCall& g) {
   if (g.k > 128) return true;
   if (g.m * g.n < (Facts::narrow + 1) * (g.m + g.n)) return g.m > Facts::tall && (g.n > 3 || g.k > 3);
   return g.k > 6 || g.m > 40 || g.n > 40 || (g.ta != NoTrans && g.tb == NoTrans);
@@ -132,7 +133,7 @@ INLINE bool packing_pays(const blas::GemmCall& g) {
 
 // A product that reads its operands in place. False: it is for the packed product.
 template <class Facts>
-INLINE bool multiplied_in_place(const blas::GemmCall& g) {
+INLINE bool multiplied_in_place(const GemmCall& g) {
   if (g.alpha == 0 || packing_pays<Facts>(g)) return false;
   multiply_in_place(g);
   return true;

@@ -5,6 +5,12 @@
 
 namespace {
 
+// A product by its 13 arguments.
+template <void Product(const GemmCall&)>
+void with_arguments(GEMM_ARGUMENTS) {
+  Product({ta, tb, m, n, k, alpha, a, b, beta, c});
+}
+
 INLINE void set_if_zero(idx& block, idx value) {
   if (block == 0) block = value;
 }
@@ -31,11 +37,10 @@ struct BdzProduct {
     set_if_zero(nb, min(5000, max(n, nr)));
   }
   template <idx Full>
-  static void product(GEMM_ARGUMENTS) {
-    const GemmCall g{ta, tb, m, n, k, alpha, a, b, beta, c};
-    framed(g, at_least(g, 12, 4, 2) ? fused_tiles() : nullptr, {12, 4, bdz_depth<Full>(k)});
+  static void bdz(const GemmCall& g) {
+    framed(g, at_least(g, 12, 4, 2) ? fused_tiles() : nullptr, {12, 4, bdz_depth<Full>(g.k)});
   }
-  static constexpr auto xdgemm_bdz = product<256>, xdgemm_hi_thr_bdz = product<80>;
+  static constexpr auto xdgemm_bdz = with_arguments<bdz<256>>, xdgemm_hi_thr_bdz = with_arguments<bdz<80>>;
   static constexpr auto dgemm_blk_info_bdz = blocks<256>, dgemm_blk_info_hi_thr_bdz = blocks<80>;
 };
 
@@ -64,7 +69,7 @@ struct BrcBlocks {
 // The sets that the brc class never takes answer with their own product.
 template <class Main>
 struct OwnProduct : BdzProduct, BrcBlocks {
-  static constexpr auto xdgemm0_brc = &Main::xdgemm, xdgemm1_1_brc = &Main::xdgemm;
+  static constexpr auto xdgemm0_brc = Main::xdgemm, xdgemm1_1_brc = Main::xdgemm;
 };
 
 // Without a descriptor each thread calls the product on its part of C.
