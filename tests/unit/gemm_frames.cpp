@@ -196,6 +196,8 @@ TEST(GemmFrames, EveryElementHasItsSetsBits) {
   constexpr idx depths[]{0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 13, 16, 17, 35, 44, 103, 129};
   for (idx m = 1, d = 0; m <= 19; ++m)
     for (idx n = 1; n <= 15; ++n) sizes.push_back({m, n, depths[++d % 17]});
+  // A lone tile has routes of its own; each repeat draws other factors.
+  for (idx k = 3; k <= 8; ++k) sizes.insert(sizes.end(), 4, {4, 4, k});
   int turn = 0;
   for (const Subject& s : subjects())
     for (const Size size : sizes)

@@ -1,6 +1,7 @@
 // The matrix product.
 #pragma once
 
+#include "blas/kernel/brak3/gemm_four.hpp"
 #include "blas/kernel/common/gemm/edge.hpp"
 #include "blas/kernel/common/gemm/lent.hpp"
 
@@ -31,7 +32,7 @@ struct GemmFacts {
   }
 
   INLINE static bool small(const GemmCall& g) {
-    return added_in_turn(g) || (!thin(g) && tiled_at_once(g, mr, 1));
+    return added_in_turn(g) || (thin(g) ? multiplied_four(g) : tiled_at_once(g, mr, 1));
   }
   static bool thin(const blas::GemmCall& g) { return g.m < min_m || g.n < nr || g.k < kr; }
   static constexpr auto unblocked = &::unblocked;

@@ -42,18 +42,19 @@ template <int H, int W>
   small_tile<H, W>(g, how, [=](idx l) { return a.p + l * a.ld; }, j, c);
 }
 
-// A product that is one tile reads A once: a copy and the loops over tiles would be a third of its time.
-INLINE void lone_tile(const GemmCall& g, double scale, const SmallSums& how) {
-  const Lines a = rows_of_a(g);
-  const idx step = a.across ? a.ld : 1, row = a.across ? 1 : a.ld;
-  double rows[4];
-  const auto rows_at = [&](idx l) INLINED {
+// The first four rows of scale op(A), gathered step by step. A product that is one tile reads them once: a
+// copy and the loops over tiles would be a third of its time.
+struct FourRows {
+  Lines a;
+  double scale, rows[4]{};
+
+  INLINE const double* operator()(idx l) {
+    const idx step = a.across ? a.ld : 1, row = a.across ? 1 : a.ld;
     const double* const p = a.p + l * step;
     for (int i = 0; i < 4; i += 2) store<2>(rows + i, scale * V<2>{p[i * row], p[(i + 1) * row]});
     return rows;
-  };
-  small_tile<4, 4>(g, how, rows_at, 0, g.c.p);
-}
+  }
+};
 
 template <int H>
 [[gnu::noinline]] void copy_small(const GemmCall& g, idx i, double scale, double* copy) {
@@ -62,7 +63,7 @@ template <int H>
 
 // A enters times `scale`.
 INLINE void small_tiles(const GemmCall& g, double scale, const SmallSums& how) {
-  if (g.m == 4 && g.n == 4) return lone_tile(g, scale, how);
+  if (g.m == 4 && g.n == 4) return small_tile<4, 4>(g, how, FourRows{rows_of_a(g), scale}, 0, g.c.p);
   using Fours = Panels<Panel{4}, Panel{2}, Panel{1}>;
   Fours::each(g.m, [&]<Panel P>(idx i, idx) INLINED {
     alignas(16) double copy[small_depth * P.width];
