@@ -32,7 +32,8 @@ struct Upcoming {
 struct TileRun {
   idx tiles, k;
   Lines a, b;
-  idx a_apart;  // from one panel to the next
+  double* b_copy;  // where a tile that `Copies` leaves B packed
+  idx a_apart;     // from one panel to the next
   Upcoming upcoming;
   IntoC into;
   DMat c;
@@ -50,8 +51,58 @@ INLINE void scale(Tile<H, W>& t, double factor) {
     for (auto& sum : column) sum *= factor;
 }
 
+// A tile asks for C a column in four steps, just in time: what comes a whole tile early has left the first
+// cache again, and that costs a large product 1 to 2 %. A short tile is over before its own would arrive, so
+// it asks for the next tile's; a very short one for rows further down, all at once, which is up to a third
+// faster for a large C.
+template <int H, int W>
+class RequestsForC {
+ public:
+  INLINE RequestsForC(idx k, DMat c, const double* next_tile) : ld_(c.ld), stepwise_(H >= 8 && k >= 32) {
+    constexpr idx lead = 2400 * Set::lanes / (H * W);  // the steps of some 1200 cycles
+    if (stepwise_) {
+      tile_ = k >= lead ? c.p : next_tile;
+      first_step_ = round_down(max<idx>(k - lead, 0), 4);
+    } else if (H >= 8) {
+      for (int j = 0; j < W; ++j)
+        for (int i = 0; i < H; i += 8) __builtin_prefetch(c.p + j * c.ld + i + 160);
+    }
+  }
+
+  INLINE void ask(idx l) const {
+    if (stepwise_ && column(l) < W) fetch(tile_ + column(l) * ld_);
+  }
+  // In a long loop a branch costs more than a request for what is `cached` anyway.
+  INLINE void ask_without_branch(idx l, const double* cached) const {
+    if (stepwise_) fetch(__builtin_unpredictable(column(l) < W) ? tile_ + column(l) * ld_ : cached);
+  }
+
+ private:
+  INLINE std::size_t column(idx l) const { return std::size_t(l - first_step_) / 4; }
+  INLINE static void fetch(const double* rows) {
+    for (int i = 0; i < H; i += 8) __builtin_prefetch(rows + i);
+    __builtin_prefetch(rows + H - 1);
+  }
+
+  const double* tile_ = nullptr;
+  idx ld_, first_step_ = 0;
+  bool stepwise_;
+};
+
+// Packing is bound by the caches and a tile by arithmetic, so together they take hardly longer than the tile.
+// Squares of four are the most that fits beside the sums.
+template <int W, Reading How>
+INLINE void copy_four_steps(Lines b, idx l, double* panel) {
+  const auto same = [](auto v) { return v; };
+  b.across = How == Reading::Across;
+  if constexpr (How == Reading::Across)
+    for (int q = 0; q < 4; ++q) pack_lines<W>(1, b.from(0, l + q), panel + (l + q) * W, W, same);
+  else
+    for (int j = 0; j < W; j += 4) pack_lines<4>(4, b.from(j, l), panel + l * W + j, W, same);
+}
+
 // A function for each shape and reading: several such loops in one make clang spill sums.
-template <Panel P, Panel Q, Chains Order, Reading How>
+template <Panel P, Panel Q, Chains Order, Reading How, bool Copies = false>
 [[gnu::noinline]] void multiply_tiles(const TileRun& run) {
   constexpr int H = P.used, W = Q.used;
   const idx rows = min<idx>(max<idx>(run.rows, P.least), H),
@@ -61,42 +112,33 @@ template <Panel P, Panel Q, Chains Order, Reading How>
   Lines a = run.a;
   DMat c = run.c;
   Upcoming upcoming = run.upcoming;
-  for (idx left = run.tiles; left > 0; --left, a.p += run.a_apart, c.p += H) {
+  if constexpr (Copies)  // the steps that are left over from fours
+    for (idx l = round_down(k, 4); l < k; ++l)
+      for (int j = 0; j < W; ++j) run.b_copy[l * W + j] = *b.from(j, l).p;
+  for (idx left = Copies ? 1 : run.tiles; left > 0; --left, a.p += run.a_apart, c.p += H) {
     asm("" : "+r"(c.p), "+r"(c.ld));  // or each address in the tile gets a counter of its own, on the stack
     Tile<H, W> t{};
     if (run.into.chained && run.into.beta != 0) t = read<H, W>(c, rows, columns), scale(t, run.into.beta);
 
-    const double* next_c = (left > 1 ? c.p + H : run.next_c) + 7;
-    idx unasked = H >= 8 ? W : 0;
-    // Four steps ask for one column of the next tile. A shorter tile is over before that would arrive, so it
-    // asks for rows further down, all at once: up to a third faster for a large C.
-    if (H >= 8 && k < 4 * W) {
-      unasked = 0;
-      for (int j = 0; j < W; ++j)
-        for (int i = 0; i < H; i += 8) __builtin_prefetch(c.p + j * c.ld + i + 160);
-    }
-    const auto ask_for_c = [&]() INLINED {
-      if (unasked == 0) return;
-      for (int i = 0; i < H; i += 8) __builtin_prefetch(next_c + i);
-      next_c += c.ld, --unasked;
-    };
+    const RequestsForC<H, W> requests(k, c, left > 1 ? c.p + H : run.next_c);
     if constexpr (How == Reading::Packed) {
       // A comes from the second cache; the next panel of B from the third, two columns' worth a tile.
       const double* const next_b = b.p + W * k + min<idx>(2 * (left - 1), W - 2) * k;
       multiply_in_chains<Order>(t, k, a.p, H, b.p, W, 1, [&](idx l) INLINED {
         for (int i = 0; i < 4 * H; i += 8) __builtin_prefetch(a.p + l * H + i + 128);
         __builtin_prefetch(next_b + 2 * l, 0, 2);
-        ask_for_c();
+        requests.ask_without_branch(l, b.p);
       });
     } else {
       // In either layout eight neighbours share a line of the cache.
       Lines ahead = upcoming.lines > 0 ? upcoming.take(1) : Lines{b.p, 0, true};
       const idx eight_steps = ahead.across ? 8 * ahead.ld : 8;
       idx on = 4 * ahead.ld;
-      const auto ask = [&](idx) INLINED {
+      const auto ask = [&](idx l) INLINED {
         for (int q = 0; q < 4; ++q) __builtin_prefetch(ahead.p + 7 + q * ahead.ld, 0, 2);
         ahead.p += on, on = eight_steps - on;
-        ask_for_c();
+        if constexpr (Copies) copy_four_steps<W, How>(b, l, run.b_copy);
+        requests.ask(l);
       };
       if constexpr (How == Reading::Across) multiply_in_chains<Order>(t, k, a.p, a.ld, b.p, b.ld, 1, ask);
       else multiply_in_chains<Order>(t, k, a.p, P.width, b.p, 1, b.ld, ask);
@@ -107,6 +149,8 @@ template <Panel P, Panel Q, Chains Order, Reading How>
     if (run.into.factor != 1) scale(t, run.into.factor);
     if (run.into.chained) write(t, rows, columns, c, [](auto, auto sum) { return sum; });
     else if (beta == 0) write(t, rows, columns, c, [](auto, auto sum) { return 0.0 + sum; });
+    else if (How == Reading::Packed && beta == 1)
+      write(t, rows, columns, c, [](auto old, auto sum) { return old + sum; });
     else write(t, rows, columns, c, [=](auto old, auto sum) { return beta * old + sum; });
   }
 }
