@@ -112,6 +112,9 @@ template <Panel P, Panel Q, Chains Order, Reading How, bool Copies = false>
   Lines a = run.a;
   DMat c = run.c;
   Upcoming upcoming = run.upcoming;
+  // The next packed panel of B comes from the third cache, as slowly as these tiles allow.
+  const char* next_b = reinterpret_cast<const char*>(b.p + W * k);
+  const idx pace = min<idx>(4 * W * 8 / unsigned(run.tiles) + 1, 64);  // bytes in four steps
   if constexpr (Copies)  // the steps that are left over from fours
     for (idx l = round_down(k, 4); l < k; ++l)
       for (int j = 0; j < W; ++j) run.b_copy[l * W + j] = *b.from(j, l).p;
@@ -122,11 +125,11 @@ template <Panel P, Panel Q, Chains Order, Reading How, bool Copies = false>
 
     const RequestsForC<H, W> requests(k, c, left > 1 ? c.p + H : run.next_c);
     if constexpr (How == Reading::Packed) {
-      // A comes from the second cache; the next panel of B from the third, two columns' worth a tile.
-      const double* const next_b = b.p + W * k + min<idx>(2 * (left - 1), W - 2) * k;
+      // A comes from the second cache, and so does B the first time.
       multiply_in_chains<Order>(t, k, a.p, H, b.p, W, 1, [&](idx l) INLINED {
         for (int i = 0; i < 4 * H; i += 8) __builtin_prefetch(a.p + l * H + i + 128);
-        __builtin_prefetch(next_b + 2 * l, 0, 2);
+        for (int i = 0; i < 4 * W; i += 8) __builtin_prefetch(b.p + l * W + i + 96);
+        __builtin_prefetch(next_b, 0, 2), next_b += pace;
         requests.ask_without_branch(l, b.p);
       });
     } else {
