@@ -205,6 +205,19 @@ TEST(GemmFrames, EveryElementHasItsSetsBits) {
         ASSERT_TRUE(same_bits(size, turn++, s.product, [&](auto& g) { s.model(g, true); })) << s.name;
 }
 
+// A few rows or columns, with operands in the second cache and beyond it, and a few steps.
+TEST(GemmFrames, StreamingChangesNoBit) {
+  std::vector<Size> sizes{{2, 2101, 45}, {2101, 3, 45}, {3, 37, 2101},
+                          {37, 2, 2101}, {2101, 9, 2},  {45, 7, 3}};
+  for (idx few = 3; few <= 7; ++few)
+    sizes.insert(sizes.end(), {{few, 599, 449 + few}, {599, few, 449 + few}});
+  int turn = 0;
+  for (const Subject& s : subjects())
+    for (const Size size : sizes)
+      for (int letters = 0; letters < 4 && !s.name.ends_with("bdz"); ++letters)
+        ASSERT_TRUE(same_bits(size, turn++, s.product, [&](auto& g) { s.model(g, true); })) << s.name;
+}
+
 // The versions of xdgemm_par differ in the last rows, by what they do to B. So does xdgemm of brak, by size.
 TEST(GemmFrames, TheLastRowsFollowTheFormOfB) {
   int turn = 0;

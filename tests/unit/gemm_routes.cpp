@@ -116,14 +116,13 @@ struct Model {
     const bool paired = (e.j | 1) < g.n;
     if (g.tb == NoTrans) {
       if ((e.i | (paired ? 1 : 3)) < g.m) return e.lanes(4, 1);
-      const bool among_eight = g.m < 8 && (e.j | 7) < g.n;
-      return e.lanes(16, among_eight || (paired ? e.j : e.i) % 2 ? 1 : 2);
+      return e.lanes(16, (paired ? e.j : e.i) % 2 ? 1 : 2);
     }
     const auto group = [&](idx q) { return e.chain(e.p(4 * q), 4 * q + 1, 4 * q + 4); };
     const idx groups = g.k / 4, whole = round_down(groups, paired ? 2 : 8);
-    double s[4]{};
-    for (idx q = 0; q < whole; ++q) s[q % (paired ? 2 : 4)] += group(q);
-    double sum = (s[0] + s[2]) + (s[1] + s[3]);
+    double s[2]{};
+    for (idx q = 0; q < whole; ++q) s[q % 2] += group(q);
+    double sum = s[0] + s[1];
     for (idx q = whole; q < groups; ++q) sum += group(q);
     return e.chain(sum, 4 * groups, g.k);
   }
@@ -229,6 +228,29 @@ TEST_P(GemmRoutes, BlocksChangeNoBit) {
   expect_all({{200, 4100, 260}}, 1);
 }
 
+// Every width of the tiles for a few lines, with operands in the second cache and beyond it, cut into several
+// pieces either way; then every depth of the shallow ones. Lines and steps are left over everywhere.
+TEST_P(GemmRoutes, StreamingChangesNoBit) {
+  std::vector<Size> sizes;
+  for (idx few = 1; few <= 15; ++few) {
+    const idx many = few <= 4 ? 133 + few : 203, k = few <= 4 ? 131 + 9 * few : 1300 + 5 * few;
+    sizes.insert(sizes.end(), {{few, many, k}, {many, few, k}});
+  }
+  expect_all(sizes, 4);
+  sizes = {{2, 2501, 259}, {2501, 3, 189}, {3, 130, 2101}, {130, 3, 2101}, {7, 512, 515}, {512, 5, 515}};
+  for (idx k = 1; k <= 7; ++k) sizes.insert(sizes.end(), {{45, 51, k}, {2100 + k, 19, k}});
+  expect_all(sizes, 8);
+}
+
+// Below its tile the bdz variant treats all columns alike, however many share a pass.
+TEST_P(GemmRoutes, FewRowsOfBdzSumLikeSingleColumns) {
+  const auto singly = [&](const GemmCall& g) {
+    for (idx j = 0; j < g.n; ++j) by(gemm.xdgemm_bdz)(g.columns(j, 1));
+  };
+  for (int round = 0; round < 24; ++round)
+    EXPECT_TRUE(same_bits({1 + round / 8, 39, 87}, turn++, by(gemm.xdgemm_bdz), singly));
+}
+
 // A caller's blocks have narrow tiles of their own where they end.
 TEST_P(GemmRoutes, FollowTheBlocksOfADescriptor) {
   for (int round = 0; round < 16; ++round) {
@@ -243,6 +265,17 @@ TEST_P(GemmRoutes, FollowTheBlocksOfADescriptor) {
         for (const idx j : {0, 19}) model.packed(g.rows(i, 27).columns(j, 19), 21);
     }));
   }
+  // A product that is streamed keeps them too, be they shorter than it could take at once.
+  for (const auto& [size, kb] : {std::pair{Size{360, 4, 70}, 21}, {{360, 36, 4}, 3}})
+    for (int round = 0; round < 8 && model.set != "avx512_orq"; ++round) {
+      const auto product = [&](const GemmCall& g) {
+        GemmDescriptor desc{};
+        gemm.dgemm_get_optimal_kernel(desc);
+        gemm.dgemm_set_blks_size(360, 36, kb, desc);
+        gemm.xdgemm_par(g.ta, g.tb, g.m, g.n, g.k, g.alpha, g.a, g.b, g.beta, g.c, 0, desc);
+      };
+      EXPECT_TRUE(same_bits(size, turn++, product, [&](auto& g) { model.packed(g, kb); }));
+    }
 }
 
 std::string reports;
@@ -279,7 +312,8 @@ TEST_P(GemmRoutes, NeedNoMemory) {
 
 // Every product is -0. Sums that begin at +0 lose the sign.
 TEST_P(GemmRoutes, GiveZerosTheirSigns) {
-  for (const auto [m, n, k] : {Size{6, 7, 6}, {4, 4, 4}, {120, 2, 40}, {120, 32, 40}, {32, 120, 40}})
+  for (const auto [m, n, k] :
+       {Size{6, 7, 6}, {4, 4, 4}, {120, 2, 40}, {120, 40, 2}, {120, 32, 40}, {32, 120, 40}})
     for (const Op ta : {NoTrans, Trans})
       for (const double alpha : {1., -1.})
         for (const double beta : {0., 1.}) {

@@ -36,6 +36,7 @@ struct GemmTiles {
   void (*pack)(const GemmCall& g, double* packed);  // alpha op(A)
   // C += packed op(B). `rows_follow`: as many rows of A are packed next, and can be fetched meanwhile.
   void (*add)(const GemmCall& g, const double* packed, bool rows_follow);
+  bool streams = false;  // the set's own: it can form the same sums without packing
 };
 
 // Every set borrows one of these two for xdgemm_bdz. They take whole tiles of 12 x 4 only.

@@ -98,13 +98,13 @@ INLINE void exchange(V<W>& a, V<W>& b, Indices<int, L...>) {
   b = __builtin_shufflevector(a, b, (L & Step ? W + L : L + Step)...);
   a = low;
 }
-// W vectors of W lanes, transposed.
-template <int W, int Step = 1>
+// N vectors of W lanes, each square of N lanes transposed.
+template <int W, int N = W, int Step = 1>
 INLINE void transpose(V<W>* v) {
-  if constexpr (Step < W) {
-    for (int i = 0; i < W; ++i)
+  if constexpr (Step < N) {
+    for (int i = 0; i < N; ++i)
       if (!(i & Step)) exchange<Step, W>(v[i], v[i + Step], __make_integer_seq<Indices, int, W>{});
-    transpose<W, 2 * Step>(v);
+    transpose<W, N, 2 * Step>(v);
   }
 }
 

@@ -9,64 +9,6 @@
 
 namespace {
 
-// A' B for fewer than eight rows: eight columns share a pass over the depth.
-INLINE void put_eight_columns(const GemmCall& g) {
-  Run<const double> column[8];
-  for (int q = 0; q < 8; ++q) column[q] = {&g.b(1, q + 1)};
-  for (idx i = 0; i < g.m; ++i) {
-    const Run<const double> row{&g.a(1, i + 1)};
-    double sum[8]{};
-    if (i < round_down(g.m, 2)) sum_columns<SharedDot>(g.k, column, row, sum, 0);
-    else sum_columns<SecondDot>(g.k, column, row, sum, 0);
-    for (int q = 0; q < 8; ++q) put_dot(g, i, q, sum[q]);
-  }
-}
-
-// A' B' for fewer than eight rows, each element as in sum_in_groups<2, 2>: sixteen columns lie in the lanes.
-INLINE void put_sixteen_columns(const GemmCall& g) {
-  using Sums = Tile<16, 1>;
-  constexpr idx piece = 64;
-  alignas(64) double b[piece * 16];
-  const auto add = [](Sums& to, const Sums& t) INLINED {
-    for (int r = 0; r < Sums::vectors; ++r) to.sum[0][r] += t.sum[0][r];
-  };
-  Sums parts[8][2]{};
-  for (idx from = 0; from <= g.k; from += piece) {
-    const idx steps = min(g.k - from, piece);
-    pack_lines<16>(steps, columns_of_b(g).from(0, from), b, 16, [](auto v) { return v; });
-    for (idx i = 0; i < g.m; ++i) {
-      const double* const row = &g.a(from + 1, i + 1);
-      const auto add_group = [&](Sums& to, idx l) INLINED {
-        Sums group{};
-        multiply(group, 4, b + 16 * l, 16, row + l, 1, 1);
-        add(to, group);
-      };
-      Sums even = parts[i][0], odd = parts[i][1];
-      idx l = 0;
-      for (; l + 8 <= steps; l += 8) {
-        if (i < 2)  // the next sixteen columns
-          for (int q = 0; q < 8; ++q) __builtin_prefetch(&g.b(24 + 8 * i, from + l + q + 1), 0, 2);
-        add_group(even, l), add_group(odd, l + 4);
-      }
-      parts[i][0] = even, parts[i][1] = odd;
-      if (steps == piece) continue;
-      // The last piece, which may be empty.
-      add(even, odd);
-      if (l + 4 <= steps) add_group(even, l), l += 4;
-      multiply(even, steps - l, b + 16 * l, 16, row + l, 1, 1);
-      for (int q = 0; q < 16; ++q) put_dot(g, i, q, even.sum[0][q / Sums::lanes][q % Sums::lanes]);
-    }
-  }
-}
-
-// The dot products of dots.hpp, which is made for many rows.
-INLINE void unfused_dots(const GemmCall& g) {
-  idx j = 0;
-  for (; g.m < 8 && g.tb == NoTrans && j + 8 <= g.n; j += 8) put_eight_columns(g.columns(j, 8));
-  for (; g.m < 8 && g.tb != NoTrans && j + 16 <= g.n; j += 16) put_sixteen_columns(g.columns(j, 16));
-  unblocked(g.columns(j, g.n - j));
-}
-
 // A format for vectors of four that has no tile with two chains.
 template <int Mr>
 struct OneChain {
@@ -83,7 +25,7 @@ struct DirectProduct {
   static constexpr idx mr = Format::mr, nr = Format::nr;
   static constexpr idx one_block = 32;  // a depth up to this is never cut
 
-  static void on_stack(const BlockedCall& g) {
+  [[gnu::noinline]] static void on_stack(const BlockedCall& g) {
     constexpr idx room = 6144;
     alignas(64) double work[room];
     Blocks block = Blocked::blocks_for(g, g.k);
@@ -100,7 +42,7 @@ struct DirectProduct {
 
   // Fused dot products are single chains. They gather in an array, a part of C at a time. The operand with
   // fewer lines goes into the lanes, for the other one can stay where it is.
-  static void by_chains(const GemmCall& g) {
+  [[gnu::noinline]] static void by_chains(const GemmCall& g) {
     constexpr idx most = 2304;
     alignas(64) double sums[most];
     const bool turned = g.n < g.m;
@@ -124,9 +66,10 @@ struct DirectProduct {
   static void multiply(const GemmCall& g) {
     if (g.m < 1 || g.n < 1) return;
     if (g.ta == NoTrans && g.k < 1) apply_beta(g);
-    else if (g.ta == NoTrans) on_stack(blocked_call(g, 1, g.alpha, {g.beta, 1, true}));
-    else if constexpr (!Set::fused) unfused_dots(g);
-    else if (g.beta == 1 && g.k >= 1 && g.k <= one_block) on_stack(blocked_call(g, 1, 1, {1, g.alpha}));
+    else if (g.ta == NoTrans) is_streamed(g, g.k) ? stream(as_chains(g), g.k) : on_stack(as_chains(g));
+    else if constexpr (!Set::fused) unblocked(g);
+    else if (goes_as_dots(g) && is_streamed(g, g.k)) stream(as_dots(g), g.k);
+    else if (goes_as_dots(g) && g.k >= 1 && g.k <= one_block) on_stack(as_dots(g));
     else by_chains(g);
   }
 };

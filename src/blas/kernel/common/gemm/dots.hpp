@@ -14,6 +14,16 @@ using SecondDot = Order<Set::lanes, 1, 4 * Set::lanes>;  // of two
 using LoneDot = Order<Set::lanes, 4, 4 * Set::lanes>;
 using SequentialDot = Order<1, 1, 1>;
 
+// The first and the second of two, again and again.
+struct PairedDots : FirstDot {
+  static constexpr int vectors(int k) { return k % 2 ? SecondDot::vectors(k) : FirstDot::vectors(k); }
+  template <int N>
+  INLINE static void add(int k, V<lanes>* sum, const V<lanes> (&a)[N], const V<lanes> (&x)[N]) {
+    if (k % 2) SecondDot::add(k, sum, a, x);
+    else FirstDot::add(k, sum, a, x);
+  }
+};
+
 INLINE void put_dot(const GemmCall& g, idx i, idx j, double sum) {
   double& c = g.c(i + 1, j + 1);
   c = g.beta == 0 ? g.alpha * sum : madd(g.beta, c, g.alpha * sum);
@@ -27,7 +37,8 @@ template <class O, int K, class X>
     Run<const double> row[K];
     for (int q = 0; q < K; ++q) row[q] = {&g.a(1, i + q + 1)};
     double sum[K]{};
-    sum_columns<O>(g.k, row, x, sum, lead);
+    // The first column to meet long rows asks for the next ones.
+    sum_columns<O>(g.k, row, x, sum, lead, j == 0 && g.k >= 256 ? K * g.a.ld - g.k : 0);
     for (int q = 0; q < K; ++q) put_dot(g, i + q, j, sum[q]);
   }
   return i;
@@ -65,7 +76,8 @@ INLINE void each_block(const GemmCall& g, F f) {
 // Rows in pairs, and a last one alone. lead(i) tells where the vectors begin when row i decides.
 template <class Lone, class X, class Lead>
 INLINE void put_pairs(const GemmCall& g, idx i, idx end, idx j, X x, Lead lead) {
-  if (i + 2 <= end) i = put_dots<Orders<FirstDot, SecondDot>, 2>(g, i, end, j, x, lead(i + 1));
+  if (i + 4 <= end) i = put_dots<PairedDots, 4>(g, i, end, j, x, lead(i + 1));
+  if (i + 2 <= end) i = put_dots<PairedDots, 2>(g, i, end, j, x, lead(i + 1));
   if (i < end) put_dots<Lone, 1>(g, i, end, j, x, lead(i));
 }
 // A column of B that no other shares its passes with: rows in fours, then the others. The column decides.
@@ -125,13 +137,17 @@ template <int Sums, int Step, class X>
   return sum;
 }
 
+// The sums of a last column that has no partner.
+constexpr int last_column_parts = Set::lanes == 2 ? 4 : 2;
+
 // B is transposed.
 void dots_in_groups(const GemmCall& g) {
   each_block(g, [&](idx i, idx end, idx j, auto x) {
     for (; i < end; ++i) {
       const Run<const double> row{&g.a(1, i + 1)};
       put_dot(g, i, j,
-              j < round_down(g.n, 2) ? sum_in_groups<2, 2>(g.k, row, x) : sum_in_groups<4, 8>(g.k, row, x));
+              j < round_down(g.n, 2) ? sum_in_groups<2, 2>(g.k, row, x)
+                                     : sum_in_groups<last_column_parts, 8>(g.k, row, x));
     }
   });
 }

@@ -85,6 +85,13 @@ struct EdgedKernel {
         4, pack_rows<4>, [](const GemmCall& g, const double* packed, bool rows_follow) {
           add<4>(g.m, g.n, g.k, D, {packed, 4 * g.k}, columns_of_b(g), g.c, rows_after(g, rows_follow));
         }};
+    constexpr idx deepest = 256;  // only a host's descriptor asks for more
+    const auto edge = [](const GemmCall& g) {
+      alignas(64) double packed[4 * deepest];
+      pack_rows<4>(g, packed);
+      add_edge(g.m, g.n, g.k, D, packed, 4, columns_of_b(g), g.c);
+    };
+    if (steps <= deepest && streamed(g, {Mr, 1, steps}, edge)) return true;
     return tiled(g, tiles, {1, 1, steps}, "xgemm", [](const GemmCall&) {});
   }
 };

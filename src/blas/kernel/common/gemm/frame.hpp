@@ -16,11 +16,48 @@ struct Cuts {
   bool last_first = false;  // the last block, which may be short, comes before the others
 };
 
+// A last block that comes first turns the depth round by its length.
+INLINE idx steps_ahead(idx k, const Cuts& cut) {
+  return cut.last_first && k > cut.depth ? (k - 1) % cut.depth + 1 : 0;
+}
+
+// What tiled() gives with the tiles of sse.hpp, for a product that is streamed. False: this is none.
+template <class Rest>
+INLINE bool streamed(const GemmCall& g, const Cuts& cut, Rest rest) {
+  GemmCall whole = g.rows(0, g.m - g.m % cut.rows);
+  if (!is_streamed(whole, cut.depth)) return false;
+  if (const idx last = steps_ahead(g.k, cut)) {
+    stream(as_blocks(whole.steps(g.k - last, last)), last);
+    whole = whole.steps(0, g.k - last), whole.beta = 1;
+  }
+  if (whole.m == g.m) return stream(as_blocks(whole), cut.depth), true;
+
+  // A large B is taken half a megabyte at a time, so that the other rows meet it while it is near. With its
+  // columns along the depth, the packed tiles do that better from four rows on.
+  const bool large_b = is_thin(whole) && whole.m < g.n;
+  if (large_b && g.tb == NoTrans && whole.m >= 4) return false;
+  const idx steps = large_b && g.tb != NoTrans ? cut.depth : g.k;
+  const idx strip = large_b ? max<idx>(round_down((1 << 16) / steps, 16), 16) : g.n;
+  for (idx j = 0, width; j < g.n; j += width) {
+    width = g.n - j < strip + 16 ? g.n - j : strip;
+    for (idx from = 0; from < g.k; from += steps) {
+      GemmCall part = g.columns(j, width).steps(from, min(g.k - from, steps));
+      if (from > 0) part.beta = 1;
+      stream(as_blocks(part.rows(0, whole.m)), cut.depth);
+      const GemmCall left = part.rows(whole.m, g.m - whole.m);
+      apply_beta(left);
+      for (idx l = 0; l < left.k; l += cut.depth) rest(left.steps(l, min(left.k - l, cut.depth)));
+    }
+  }
+  return true;
+}
+
 // Runs the tiles over the first `rows` rows of a product, block by block; rest(block) adds the other rows.
 // Only A is packed. False, after one report under `name` and with C as it was, when there is no work memory.
 template <class Rest>
 INLINE bool tiled(const GemmCall& g, const blas::GemmTiles& tiles, const Cuts& cut, const char* name,
                   Rest rest) {
+  if (tiles.streams && streamed(g, cut, rest)) return true;
   // Half a megabyte of A stays in the second cache. So does a strip of C between its scaling and its tiles,
   // and a strip of B between the tiles and the rest. With one strip only, the time goes into reading A, and
   // the cache is wanted for the rows that come next.
@@ -36,8 +73,7 @@ INLINE bool tiled(const GemmCall& g, const blas::GemmTiles& tiles, const Cuts& c
   double* const packed = small ? corner : static_cast<double*>(serv::allocate(8 * mb * depth, 128));
   if (!packed) return !serv::check_ptr(packed, name);
 
-  // A last block that comes first turns the depth round by its length.
-  const idx last = cut.last_first && g.k > depth ? (g.k - 1) % depth + 1 : 0;
+  const idx last = steps_ahead(g.k, cut);
   for (idx done = 0; done < g.k;) {
     const GemmCall block =
         done < last ? g.steps(g.k - last, last) : g.steps(done - last, min(g.k - done, depth));
@@ -65,12 +101,19 @@ INLINE void add_unblocked(GemmCall g) { g.beta = 1, unblocked_brc(g); }
 // The columns that the tiles leave, each a product of A with a vector. Without a reproducibility mode the
 // threaded driver would choose a kernel whose sums follow the addresses.
 template <class S = Set>
-void add_by_columns(const GemmCall& g) {
+void add_by_columns(const GemmCall& g, bool in_parts) {
   const bool by_driver = requires { S::leaves_columns_to_driver; } && reproducible();
   const auto gemv = by_driver ? blas::dgemv : blas::SET::level2.xdgemv;
-  const idx m = g.ta == NoTrans ? g.m : g.k, n = g.ta == NoTrans ? g.k : g.m;  // of A itself
-  for (idx j = 1; j <= g.n; ++j)
-    gemv(g.ta, m, n, g.alpha, g.a, g.tb == NoTrans ? g.b.down(1, j) : g.b.right(j, 1), 1, g.c.down(1, j));
+  // The sums of def stay what they are when a transposed A is cut, and the columns meet a part while it is
+  // near.
+  in_parts = in_parts && !by_driver && g.ta != NoTrans && g.n > 1;
+  const idx height = in_parts ? max<idx>(round_down((1 << 16) / g.k, 16), 16) : g.m;
+  for (idx i = 0; i < g.m; i += height) {
+    const auto [ta, tb, m, n, k, alpha, a, b, beta, c] = g.rows(i, min(g.m - i, height));
+    for (idx j = 1; j <= n; ++j)
+      gemv(ta, ta == NoTrans ? m : k, ta == NoTrans ? k : m, alpha, a,
+           tb == NoTrans ? b.down(1, j) : b.right(j, 1), 1, c.down(1, j));
+  }
 }
 
 // Without tiles, for thin products and without memory the whole product is unblocked.
@@ -79,10 +122,10 @@ INLINE void framed(const GemmCall& g, const blas::GemmTiles* tiles, const Cuts& 
   if (g.alpha == 0) return apply_beta(g);
   const idx columns = round_down(g.n, cut.columns);
   if (!tiles || (columns > 0 && !tiled(g.columns(0, columns), *tiles, cut, "xdgemm", add_unblocked)))
-    return apply_beta(g), add_unblocked(g);
+    return after_beta(g, unblocked_brc, sequential_depth);
   if (columns < g.n) {
     const GemmCall left = g.columns(columns, g.n - columns);
-    apply_beta(left), add_by_columns(left);
+    apply_beta(left), add_by_columns(left, tiles->streams);
   }
 }
 

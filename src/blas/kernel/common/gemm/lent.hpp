@@ -84,9 +84,8 @@ struct LentProduct {
   static constexpr auto dgemm_pst = Facts::unblocked;
   static constexpr auto dgemm_mscale = &::dgemm_mscale;
 
-  static void without_packing(GemmCall g) {
-    if (g.ta != NoTrans) apply_beta(g), g.beta = 1;  // the other form begins with that itself
-    Facts::unblocked(g);
+  static void without_packing(const GemmCall& g) {
+    after_beta(g, Facts::unblocked, Set::fused ? shallow_depth : sequential_depth);
   }
   // Once `memory` has been refused and reported, all else goes without.
   INLINE static void packed(const GemmCall& g, idx depth, int version, bool& memory) {
@@ -96,12 +95,14 @@ struct LentProduct {
       if (!memory) without_packing(g);
     } else {
       const auto in_format = [&](auto multiply_all, const GemmCall& part) INLINED {
-        memory = memory && multiply_all(blocked_call(part, g.alpha, 1, {g.beta}), depth);
+        memory = memory && multiply_all(as_blocks(part), depth);
         if (!memory) without_packing(part);
       };
-      const idx own = Facts::own_columns(g);
-      if (own > 0) in_format(BlockedProduct<typename Facts::Own>::multiply_all, g.columns(0, own));
-      if (own < g.n) in_format(BlockedProduct<Facts>::multiply_all, g.columns(own, g.n - own));
+      const GemmCall left = stream_tiles<Facts>(g, depth);
+      if (left.m == 0) return;
+      const idx own = Facts::own_columns(left);
+      if (own > 0) in_format(BlockedProduct<typename Facts::Own>::multiply_all, left.columns(0, own));
+      if (own < left.n) in_format(BlockedProduct<Facts>::multiply_all, left.columns(own, left.n - own));
     }
   }
 

@@ -89,10 +89,12 @@ void add_tiles(idx m, idx n, idx k, PackedRows<H> a, Lines b, DMat c, Lines afte
   else Panels<Panel{8}, Panel{4}, Panel{3}, Panel{2}, Panel{1}>::each(n, add);
 }
 
-constexpr blas::GemmTiles sse_tiles{
-    4, pack_rows<4>, [](const GemmCall& g, const double* packed, bool rows_follow) {
-      add_tiles<4>(g.m, g.n, g.k, {packed, 4 * g.k}, columns_of_b(g), g.c, rows_after(g, rows_follow));
-    }};
+constexpr blas::GemmTiles sse_tiles{4, pack_rows<4>,
+                                    [](const GemmCall& g, const double* packed, bool rows_follow) {
+                                      add_tiles<4>(g.m, g.n, g.k, {packed, 4 * g.k}, columns_of_b(g), g.c,
+                                                   rows_after(g, rows_follow));
+                                    },
+                                    true};
 
 // A depth between one block and two is cut in halves.
 constexpr idx sse_depth(idx k, idx full) { return k > full && k <= 2 * full ? round_down(k / 2, 4) : full; }

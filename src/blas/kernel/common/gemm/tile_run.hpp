@@ -13,6 +13,7 @@ struct IntoC {
   double beta;  // C := beta C + factor sum, each of the two rounded
   double factor = 1;
   bool chained = false;  // instead, one chain goes on from beta C
+  double zero = 0;       // stands for beta C when beta is 0; -0 leaves a sum its sign
 };
 
 // Lines of the caller's operands that are read next. A tile asks for eight of them, a line of the cache a
@@ -151,7 +152,8 @@ template <Panel P, Panel Q, Chains Order, Reading How, bool Copies = false>
     const double beta = run.into.beta;
     if (run.into.factor != 1) scale(t, run.into.factor);
     if (run.into.chained) write(t, rows, columns, c, [](auto, auto sum) { return sum; });
-    else if (beta == 0) write(t, rows, columns, c, [](auto, auto sum) { return 0.0 + sum; });
+    else if (beta == 0)
+      write(t, rows, columns, c, [zero = run.into.zero](auto, auto sum) { return zero + sum; });
     else if (How == Reading::Packed && beta == 1)
       write(t, rows, columns, c, [](auto old, auto sum) { return old + sum; });
     else write(t, rows, columns, c, [=](auto old, auto sum) { return beta * old + sum; });

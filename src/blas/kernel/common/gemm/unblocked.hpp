@@ -4,15 +4,15 @@
 #pragma once
 
 #include "blas/kernel/common/gemm/few_dots.hpp"
-#include "blas/kernel/common/gemm/tile.hpp"
+#include "blas/kernel/common/gemm/streamed.hpp"
 
 namespace {
 
-// The first element of C with its products, of every eight of which the last four are summed apart.
+// The first element of beta C with its products, of every eight of which the last four are summed apart.
 double sum_in_halves(const GemmCall& g) {
   const CVec a = g.a.right(1, 1), b = g.tb == NoTrans ? g.b.down(1, 1) : g.b.right(1, 1);
   const auto product = [&](idx l) { return a(l) * (g.alpha * b(l)); };
-  double c = g.c(1, 1);
+  double c = g.beta == 0 ? 0 : g.beta * g.c(1, 1);
   idx l = 1;
   for (; l + 7 <= g.k; l += 8)
     c = (c + product(l) + product(l + 1) + product(l + 2) + product(l + 3)) +
@@ -43,124 +43,73 @@ INLINE void update_tiles(const GemmCall& g) {
   });
 }
 
-// The same for so few rows that the time goes into reading B: pairs of columns are in the lanes, and B is not
-// copied.
-template <int Rows, int Pairs>
-[[gnu::noinline]] void update_few_rows(const GemmCall& g) {
-  const auto [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
-  V<2> sum[Rows][Pairs];
-  for (int i = 0; i < Rows; ++i)
-    for (int p = 0; p < Pairs; ++p) sum[i][p] = load<2>(c.right(i + 1, 1), 2 * p + 1);
-  const auto add = [&](int p, idx l, V<2> pair) INLINED {
-    for (int i = 0; i < Rows; ++i) {
-      sum[i][p] = madd(splat<2>(a(i + 1, l)), alpha * pair, sum[i][p]);
-      asm("" : "+v"(sum[i][p]));  // as in the tiles
-    }
-  };
-  idx l = 1;
-  if (tb == NoTrans) {
-    for (; l < k; l += 2)
-      for (int p = 0; p < Pairs; ++p) {
-        if (l % 8 == 1) __builtin_prefetch(&b(l + 64, 2 * p + 1)), __builtin_prefetch(&b(l + 64, 2 * p + 2));
-        V<2> steps[]{load<2>(&b(l, 2 * p + 1)), load<2>(&b(l, 2 * p + 2))};
-        transpose<2>(steps);
-        add(p, l, steps[0]), add(p, l + 1, steps[1]);
-      }
-    for (int p = 0; p < Pairs && l == k; ++p) add(p, l, load<2>(b.right(l, 1), 2 * p + 1));
-  } else {
-    for (; l <= k; ++l) {
-      __builtin_prefetch(b.from(33, l).p);
-      for (int p = 0; p < Pairs; ++p) add(p, l, load<2>(&b(2 * p + 1, l)));
-    }
-  }
-  for (int i = 0; i < Rows; ++i)
-    for (int p = 0; p < Pairs; ++p) store<2>(c.right(i + 1, 1), 2 * p + 1, sum[i][p]);
-}
-
-// In the columns from `leading` on, a first element that lies in the middle of a 16-byte pair has an order of
-// its own.
-template <int W>
-INLINE void update_in_turn(const GemmCall& g, idx leading) {
-  const auto leads = [&](idx j) { return j >= leading && sse_lead(g.c.from(1, j + 1).p) == 1; };
-  double first[W];
-  for (int j = 0; j < W; ++j)
-    if (leads(j)) first[j] = sum_in_halves(g.columns(j, 1));
-  if constexpr (W == 8) update_few_rows<1, 4>(g);
-  else if (W == 4 && g.m == 2) update_few_rows<2, 2>(g);
-  else if (W == 4 && g.m == 3) update_few_rows<3, 2>(g);
-  else update_tiles<W>(g);
-  for (int j = 0; j < W; ++j)
-    if (leads(j)) g.c(1, j + 1) = first[j];
-}
-
-// C := beta C + A (alpha op(B)).
-void update_by_columns(const GemmCall& g, idx leading) {
-  if (g.m < 3 || g.k < 8) leading = g.n;
+// C := beta C + A (alpha op(B)): every element takes its products one after the other.
+void update_in_turn(const GemmCall& g) {
+  if (is_streamed(g, g.k)) return stream(as_chains(g), g.k);
   // The large operand is read along its columns, and the processor follows only so many of them at a time.
   const bool down_b = g.m <= tall && g.tb == NoTrans;
   const idx short_depth = down_b || g.n <= 64 ? update_depth : 32, depth = g.m > tall ? 8 : short_depth;
-  const idx width = !down_b ? g.n : g.m == 1 ? 8 : 4;
+  const idx width = down_b ? 4 : g.n;
   for (idx from = 0; from < g.n; from += width)
     for (idx l = 0; l == 0 || l < g.k; l += depth) {
-      const GemmCall pass = g.steps(l, min(g.k - l, depth));
-      idx j = from;
-      const auto take = [&]<int W>() {
-        for (; j + W <= min(g.n, from + width); j += W) {
-          const GemmCall part = pass.columns(j, W);
-          if (l == 0) apply_beta(part);
-          update_in_turn<W>(part, leading - j);
-        }
-      };
-      if (g.m == 1) take.template operator()<8>();
-      take.template operator()<4>(), take.template operator()<3>(), take.template operator()<2>(),
-          take.template operator()<1>();
+      const GemmCall pass = g.steps(l, min(g.k - l, depth)).columns(from, min(g.n - from, width));
+      Panels<Panel{4}, Panel{3}, Panel{2}, Panel{1}>::each(pass.n, [&]<Panel Q>(idx j, idx) {
+        const GemmCall part = pass.columns(j, Q.width);
+        if (l == 0) apply_beta(part);
+        update_tiles<Q.width>(part);
+      });
     }
 }
 
-// A transposed, and fewer than four steps: every order of a dot product is the sequential one, so the rows
-// can go in the lanes.
-void shallow_dots(const GemmCall& g) {
-  constexpr idx most = 2048;
-  alignas(64) double rows[3 * most];
-  const auto [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
-  for (idx from = 0; from < m; from += most) {
-    const idx height = min(m - from, most);
-    for (idx i = 0; i < height; ++i)
-      for (idx l = 0; l < k; ++l) rows[i + l * height] = a(l + 1, from + i + 1);
-    Panels<Panel{4}, Panel{1}>::each(n, [&]<Panel Q>(idx j, idx) {
-      constexpr int W = Q.width;
-      double x[3 * W];
-      pack_lines<W>(k, columns_of_b(g).from(j, 0), x, W, [](auto v) { return v; });
-      TileRows::each(height, [&]<Panel P>(idx i, idx) {
-        Tile<P.width, W> t{};
-        for (idx l = 0; l < min<idx>(k, 3); ++l) step<Set::fused>(t, rows + i + l * height, x + l * W, 1);
-        const DMat to = c.from(from + i + 1, j + 1);
-        if (beta == 0) write(t, P.width, W, to, [=](auto, auto sum) { return alpha * sum; });
-        else
-          write(t, P.width, W, to,
-                [=](auto old, auto sum) { return madd(splat<sizeof old / 8>(beta), old, alpha * sum); });
-      });
-    });
+// The same, but in the columns from `leading` on a first element that lies in the middle of a 16-byte pair
+// has an order of its own.
+void update_by_columns(const GemmCall& g, idx leading) {
+  if (!Set::aligned_sums || g.m < 3 || g.k < 8) leading = g.n;
+  constexpr idx most = 64;
+  idx from = g.n <= most && leading < g.n ? 0 : leading;  // few columns are to share one pass over A
+  if (from > 0) update_in_turn(g.columns(0, from));
+  for (; from < g.n; from += most) {
+    const GemmCall part = g.columns(from, min(g.n - from, most));
+    const auto leads = [&](idx j) { return from + j >= leading && sse_lead(&part.c(1, j + 1)) == 1; };
+    double first[most];
+    for (idx j = 0; j < part.n; ++j)
+      if (leads(j)) first[j] = sum_in_halves(part.columns(j, 1));
+    update_in_turn(part);
+    for (idx j = 0; j < part.n; ++j)
+      if (leads(j)) part.c(1, j + 1) = first[j];
   }
+}
+
+// Up to this depth every order of a dot product is the sequential one.
+constexpr idx sequential_depth = 3;
+INLINE bool has_shallow_dots(const GemmCall& g) {
+  return g.k >= 1 && g.k <= sequential_depth && goes_as_dots(g);
 }
 
 // dgemm_pst of the sets with a descriptor: its orders are those of columns taken in pairs.
 [[maybe_unused]] void unblocked(const GemmCall& g) {
   if (g.m < 1 || g.n < 1) return;
   if (g.ta == NoTrans) update_by_columns(g, round_down(g.n, 2));
-  else if (g.k < 4) shallow_dots(g);
-  else if (has_few_dots(g)) g.tb == NoTrans ? few_dots_of_column_pairs(g) : few_dots_in_groups(g);
-  else if (g.tb == NoTrans) dots_of_column_pairs(g);
-  else dots_in_groups(g);
+  else if (has_shallow_dots(g)) multiply_shallow(as_dots(g));
+  else if (g.tb == NoTrans) is_thin(g) ? few_dots_of_column_pairs(g) : dots_of_column_pairs(g);
+  else is_thin(g) ? few_dots_in_groups(g) : dots_in_groups(g);
 }
 
 // dgemm_pst_brc of every set, and dgemm_pst of those without a descriptor: all columns are treated alike.
 void unblocked_brc(const GemmCall& g) {
   if (g.m < 1 || g.n < 1) return;
   if (g.ta == NoTrans) update_by_columns(g, 0);
-  else if (g.k < 4) shallow_dots(g);
-  else if (has_few_dots(g) && g.tb != NoTrans) few_dots_of_single_columns(g);
+  else if (has_shallow_dots(g) || (g.tb != NoTrans && g.beta == 0 && is_thin(g))) stream(as_dots(g), g.k);
+  else if (g.m <= 3 && is_thin(g)) g.tb == NoTrans ? few_rows_along(g) : few_rows_across(g);
   else dots_of_single_columns(g);
+}
+
+// An unblocked product, where C takes its beta first. Dot products of up to `sequential` steps do both in one
+// pass.
+INLINE void after_beta(GemmCall g, void product(const GemmCall&), idx sequential) {
+  if (g.ta == NoTrans) return product(g);  // begins with that itself
+  if (is_shallow(g) && g.k <= sequential) return multiply_shallow(blocked_call(g, 1, 1, {g.beta, g.alpha}));
+  apply_beta(g), g.beta = 1, product(g);
 }
 
 }  // namespace

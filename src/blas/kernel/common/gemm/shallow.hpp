@@ -1,0 +1,97 @@
+// Products of a few steps, where the time goes into updating C: down several of its columns at a time,
+// against a copy of A.
+#pragma once
+
+#include "blas/kernel/common/gemm/blocked.hpp"
+#include "blas/kernel/common/level2/sweep.hpp"
+
+namespace {
+
+// With more steps the packed tiles are as fast.
+constexpr int shallow_depth = Set::lanes == 2 ? 3 : Set::lanes == 4 ? 4 : 7;
+
+INLINE bool is_shallow(const GemmCall& g) { return g.k >= 1 && g.k <= shallow_depth && g.m >= 32; }
+
+// C := finish(C, start(C) + the K products one by one). The first `lead` rows bring the vectors of C to their
+// boundaries.
+template <int K, class Start, class Finish>
+[[gnu::noinline]] void update_shallow(idx m, idx n, idx lead, CMat a, const Factor& b, DMat c, Start start,
+                                      Finish finish) {
+  constexpr int L = Set::lanes, W = max(L, 4), H = max(2 * L, 8);
+  constexpr int spread = L == 2 ? 2 : 1;  // wider vectors have a load that fills all lanes
+  const idx end = lead + round_down(m - lead, H), ahead = min<idx>(m, 1536 / W), gap = W * c.ld - m;
+  for (idx from = 0; from < n; from += W, c = c.from(1, W + 1)) {
+    const idx columns = min<idx>(n - from, W);
+    V<spread> y[W][K];
+    SINGLY for (idx j = 0; j < columns; ++j) UNROLLED for (int l = 0; l < K; ++l) y[j][l] =
+        splat<spread>(b.factor * *b.lines.from(from + j, l).p);
+    // Two vectors of rows from i on, read by get(address, which of them) and written by put.
+    const auto update = [&](idx i, idx columns, auto get, auto put) INLINED {
+      V<L> x[K][2];
+      UNROLLED for (int l = 0; l < K; ++l) UNROLLED for (int r = 0; r < 2; ++r) x[l][r] =
+          get(&a(i + r * L + 1, l + 1), r);
+      for (idx j = 0; j < columns; ++j) {
+        double* const to = &c(i + 1, j + 1);
+        const V<L> old[]{get(to, 0), get(to + L, 1)};
+        V<L> sum[]{start(old[0]), start(old[1])};
+        UNROLLED for (int l = 0; l < K; ++l) UNROLLED for (int r = 0; r < 2; ++r) sum[r] =
+            madd(x[l][r], splat<L>(y[j][l]), sum[r]);
+        UNROLLED for (int r = 0; r < 2; ++r) put(to + r * L, finish(old[r], sum[r]), r);
+      }
+    };
+    SINGLY for (idx i = lead; columns == W && i < end; i += H) {
+      // Values of y that have no register are read where they are. Copies of them would lie unaligned.
+      if (K * W > 8) asm("" : "+m"(y));
+      const double* const wanted = c.p + i + ahead + (i + ahead < m ? 0 : gap);
+      UNROLLED for (int r = 0; r < H; r += 2 * L) {
+        UNROLLED for (int j = 0; j < W; ++j) UNROLLED for (int e = r; e < r + 2 * L && r % 8 == 0; e += 8)
+            __builtin_prefetch(wanted + e + j * c.ld);
+        update(
+            i + r, W, [](const double* p, int) INLINED { return load<L>(p); },
+            [](double* p, V<L> v, int) INLINED { store<L>(p, v); });
+      }
+    }
+    // The rows before and behind those, or all of the last columns.
+    SINGLY for (idx i = 0, rows; i < m; i += rows) {
+      if (i == lead && columns == W && (i = end) == m) break;
+      rows = min<idx>((i < lead ? lead : m) - i, 2 * L);
+      update(
+          i, columns, [=](const double* p, int r) INLINED { return load_first<L>(p, rows - r * L); },
+          [=](double* p, V<L> v, int r) INLINED { store_first<L>(p, v, rows - r * L); });
+    }
+  }
+}
+
+template <int K>
+[[gnu::noinline]] void shallow_product(const BlockedCall& g) {
+  constexpr idx room = 8192, most = min<idx>(2048, room / K / 8 * 8);
+  alignas(64) double copy[K * most + 8];
+  const auto [beta, factor, chained, zero] = g.into;
+  for (idx i = 0; i < g.m; i += most) {
+    const DMat c = g.c.from(i + 1, 1);
+    const idx m = min(g.m - i, most), lead = lead_for_speed(m, c.p),
+              apart = g.a.lines.across ? 1 : g.a.lines.ld;
+    const DMat a{copy + 8 - lead, round_up(m, 8)};
+    SINGLY for (int l = 0; l < K; ++l) for (idx r = 0; r < m; ++r) a(r + 1, l + 1) =
+        g.a.factor * g.a.lines.from(i, l).p[r * apart];
+    const auto with = [&](auto start, auto finish)
+                          INLINED { update_shallow<K>(m, g.n, lead, a, g.b, c, start, finish); };
+    using T = V<Set::lanes>;
+    const auto from_zero = [](T) { return T{}; };
+    if (beta == 0)
+      with(from_zero, [=, zero = chained ? -0.0 : zero](T, T sum) { return zero + factor * sum; });
+    else if (chained) with([=](T old) { return beta * old; }, [](T, T sum) { return sum; });
+    else if (Set::lanes == 2 && beta == 1) with(from_zero, [=](T old, T sum) { return old + factor * sum; });
+    else with(from_zero, [=](T old, T sum) { return beta * old + factor * sum; });
+  }
+}
+
+// For 1 to shallow_depth steps.
+template <int K = shallow_depth>
+INLINE void multiply_shallow(const BlockedCall& g) {
+  if constexpr (K > 1)
+    if (g.k < K) return multiply_shallow<K - 1>(g);
+  shallow_product<K>(g);
+}
+
+}  // namespace
