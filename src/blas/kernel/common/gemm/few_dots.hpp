@@ -25,9 +25,12 @@ struct LineSums {
   }
   // Line q goes on alone from step l.
   INLINE double finish(int q, const double* x, idx l, idx k, bool has_blocks) {
-    SINGLY for (; has_blocks && l + O::block <= k; l += O::block)
-        UNROLLED for (int e = 0; e < O::block / L; ++e) from_y = load<L>(y + l + e * L),
-                                                        add(e, q, load<L>(x + l + e * L));
+    SINGLY for (; has_blocks && l + O::block <= k; l += O::block) {
+      UNROLLED for (int e = 0; e < O::block / L; ++e) {
+        from_y = load<L>(y + l + e * L);
+        add(e, q, load<L>(x + l + e * L));
+      }
+    }
     double sum = part[q].joined(O::vectors(q));
     SINGLY for (; l < k; ++l) sum = madd(x[l], y[l], sum);
     return sum;
@@ -48,21 +51,28 @@ template <int K, int Apart, class... O>
     ((sums.y = &small(1, ++next)), ...);
     idx l = 0;  // a lead is 0 or 1, or off the grid and longer than any line
     if (lead == 1) {
-      UNROLLED for (int q = 0; q < K; ++q)(sums.part[q].start(madd(x[q * ld], *sums.y, 0.0)), ...);
+      const auto start = [&](auto& line) INLINED {
+        for (int q = 0; q < K; ++q) line.part[q].start(madd(x[q * ld], *line.y, 0.0));
+      };
+      (start(sums), ...);
       l = 1;
     }
     SINGLY for (; lead <= 1 && l + round <= k; l += round) {
       const double* const wanted = x + l + ahead + (l + ahead < k ? 0 : gap);
-      UNROLLED for (int e = 0; e < round / L; ++e) UNROLLED for (int q = 0; q < K; ++q) {
-        if (q == 0) ((sums.from_y = load<L>(sums.y + l + e * L)), ...);
-        if (e * L % 8 == 0) __builtin_prefetch(wanted + e * L + q * ld);
-        const V<L> values = load<L>(x + l + e * L + q * ld);
-        (sums.add(e, q, values), ...);
+      UNROLLED for (int e = 0; e < round / L; ++e) {
+        ((sums.from_y = load<L>(sums.y + l + e * L)), ...);
+        UNROLLED for (int q = 0; q < K; ++q) {
+          if (e * L % 8 == 0) __builtin_prefetch(wanted + e * L + q * ld);
+          const V<L> values = load<L>(x + l + e * L + q * ld);
+          (sums.add(e, q, values), ...);
+        }
       }
     }
     const auto put = [&](auto& line) INLINED {
-      UNROLLED for (int q = 0; q < K; ++q) put_dot(g, tall ? i + q * Apart : j, tall ? j : i + q * Apart,
-                                                   line.finish(q, x + q * ld, l, k, lead <= 1));
+      UNROLLED for (int q = 0; q < K; ++q) {
+        const double sum = line.finish(q, x + q * ld, l, k, lead <= 1);
+        put_dot(g, tall ? i + q * Apart : j, tall ? j : i + q * Apart, sum);
+      }
       ++j;
     };
     (put(sums), ...);

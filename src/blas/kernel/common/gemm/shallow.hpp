@@ -12,52 +12,62 @@ constexpr int shallow_depth = Set::lanes == 2 ? 3 : Set::lanes == 4 ? 4 : 7;
 
 INLINE bool is_shallow(const GemmCall& g) { return g.k >= 1 && g.k <= shallow_depth && g.m >= 32; }
 
+// Vectors that lie in C wholly, and those of which only the first `rows` rows of a pair do.
+struct WholeVectors {
+  INLINE V<Set::lanes> get(const double* p, int r) const { return load<Set::lanes>(p + r * Set::lanes); }
+  INLINE void put(double* p, int r, V<Set::lanes> v) const { store<Set::lanes>(p + r * Set::lanes, v); }
+};
+struct FirstRows {
+  static constexpr int L = Set::lanes;
+  idx rows;
+
+  INLINE V<L> get(const double* p, int r) const { return load_first<L>(p + r * L, rows - r * L); }
+  INLINE void put(double* p, int r, V<L> v) const { store_first<L>(p + r * L, v, rows - r * L); }
+};
+
 // C := finish(C, start(C) + the K products one by one). The first `lead` rows bring the vectors of C to their
 // boundaries.
 template <int K, class Start, class Finish>
 [[gnu::noinline]] void update_shallow(idx m, idx n, idx lead, CMat a, const Factor& b, DMat c, Start start,
                                       Finish finish) {
-  constexpr int L = Set::lanes, W = max(L, 4), H = max(2 * L, 8);
+  constexpr int L = Set::lanes, W = L == 2 ? 4 : 8, H = max(2 * L, 8);
   constexpr int spread = L == 2 ? 2 : 1;  // wider vectors have a load that fills all lanes
-  const idx end = lead + round_down(m - lead, H), ahead = min<idx>(m, 1536 / W), gap = W * c.ld - m;
+  const idx ahead = min<idx>(m, 1536 / W), gap = W * c.ld - m;
   for (idx from = 0; from < n; from += W, c = c.from(1, W + 1)) {
     const idx columns = min<idx>(n - from, W);
     V<spread> y[W][K];
-    SINGLY for (idx j = 0; j < columns; ++j) UNROLLED for (int l = 0; l < K; ++l) y[j][l] =
-        splat<spread>(b.factor * *b.lines.from(from + j, l).p);
-    // Two vectors of rows from i on, read by get(address, which of them) and written by put.
-    const auto update = [&](idx i, idx columns, auto get, auto put) INLINED {
+    SINGLY for (idx j = 0; j < columns; ++j) {
+      for (int l = 0; l < K; ++l) y[j][l] = splat<spread>(b.factor * *b.lines.from(from + j, l).p);
+    }
+    // A pair of vectors from row i on.
+    const auto update = [&](idx i, idx columns, auto vectors) INLINED {
       V<L> x[K][2];
-      UNROLLED for (int l = 0; l < K; ++l) UNROLLED for (int r = 0; r < 2; ++r) x[l][r] =
-          get(&a(i + r * L + 1, l + 1), r);
+      UNROLLED for (int l = 0; l < K; ++l) {
+        for (int r = 0; r < 2; ++r) x[l][r] = vectors.get(&a(i + 1, l + 1), r);
+      }
       for (idx j = 0; j < columns; ++j) {
         double* const to = &c(i + 1, j + 1);
-        const V<L> old[]{get(to, 0), get(to + L, 1)};
+        const V<L> old[]{vectors.get(to, 0), vectors.get(to, 1)};
         V<L> sum[]{start(old[0]), start(old[1])};
-        UNROLLED for (int l = 0; l < K; ++l) UNROLLED for (int r = 0; r < 2; ++r) sum[r] =
-            madd(x[l][r], splat<L>(y[j][l]), sum[r]);
-        UNROLLED for (int r = 0; r < 2; ++r) put(to + r * L, finish(old[r], sum[r]), r);
+        UNROLLED for (int l = 0; l < K; ++l) {
+          for (int r = 0; r < 2; ++r) sum[r] = madd(x[l][r], splat<L>(y[j][l]), sum[r]);
+        }
+        for (int r = 0; r < 2; ++r) vectors.put(to, r, finish(old[r], sum[r]));
       }
     };
-    SINGLY for (idx i = lead; columns == W && i < end; i += H) {
+    idx i = lead;
+    SINGLY for (; columns == W && i + H <= m; i += H) {
       // Values of y that have no register are read where they are. Copies of them would lie unaligned.
       if (K * W > 8) asm("" : "+m"(y));
       const double* const wanted = c.p + i + ahead + (i + ahead < m ? 0 : gap);
-      UNROLLED for (int r = 0; r < H; r += 2 * L) {
-        UNROLLED for (int j = 0; j < W; ++j) UNROLLED for (int e = r; e < r + 2 * L && r % 8 == 0; e += 8)
-            __builtin_prefetch(wanted + e + j * c.ld);
-        update(
-            i + r, W, [](const double* p, int) INLINED { return load<L>(p); },
-            [](double* p, V<L> v, int) INLINED { store<L>(p, v); });
+      UNROLLED for (int j = 0; j < W; ++j) {
+        for (int r = 0; r < H; r += 8) __builtin_prefetch(wanted + r + j * c.ld);
       }
+      UNROLLED for (int r = 0; r < H; r += 2 * L) update(i + r, W, WholeVectors{});
     }
-    // The rows before and behind those, or all of the last columns.
-    SINGLY for (idx i = 0, rows; i < m; i += rows) {
-      if (i == lead && columns == W && (i = end) == m) break;
-      rows = min<idx>((i < lead ? lead : m) - i, 2 * L);
-      update(
-          i, columns, [=](const double* p, int r) INLINED { return load_first<L>(p, rows - r * L); },
-          [=](double* p, V<L> v, int r) INLINED { store_first<L>(p, v, rows - r * L); });
+    SINGLY for (; i + 2 * L <= m; i += 2 * L) update(i, columns, WholeVectors{});
+    SINGLY for (int end = 0; end < 2; ++end) {
+      if (const idx rows = end ? m - i : lead) update(end ? i : 0, columns, FirstRows{rows});
     }
   }
 }
@@ -69,11 +79,12 @@ template <int K>
   const auto [beta, factor, chained, zero] = g.into;
   for (idx i = 0; i < g.m; i += most) {
     const DMat c = g.c.from(i + 1, 1);
-    const idx m = min(g.m - i, most), lead = lead_for_speed(m, c.p),
-              apart = g.a.lines.across ? 1 : g.a.lines.ld;
+    const idx m = min(g.m - i, most), lead = lead_for_speed(m, c.p);
     const DMat a{copy + 8 - lead, round_up(m, 8)};
-    SINGLY for (int l = 0; l < K; ++l) for (idx r = 0; r < m; ++r) a(r + 1, l + 1) =
-        g.a.factor * g.a.lines.from(i, l).p[r * apart];
+    SINGLY for (int l = 0; l < K; ++l) {
+      const CVec step{g.a.lines.from(i, l).p, g.a.lines.across ? 1 : g.a.lines.ld};
+      for (idx r = 1; r <= m; ++r) a(r, l + 1) = g.a.factor * step(r);
+    }
     const auto with = [&](auto start, auto finish)
                           INLINED { update_shallow<K>(m, g.n, lead, a, g.b, c, start, finish); };
     using T = V<Set::lanes>;
@@ -81,6 +92,7 @@ template <int K>
     if (beta == 0)
       with(from_zero, [=, zero = chained ? -0.0 : zero](T, T sum) { return zero + factor * sum; });
     else if (chained) with([=](T old) { return beta * old; }, [](T, T sum) { return sum; });
+    else if (beta == 1 && factor == 1) with(from_zero, [](T old, T sum) { return old + sum; });
     else if (Set::lanes == 2 && beta == 1) with(from_zero, [=](T old, T sum) { return old + factor * sum; });
     else with(from_zero, [=](T old, T sum) { return beta * old + factor * sum; });
   }

@@ -149,8 +149,9 @@ class ThinTile {
       UNROLLED for (int s = 0; s < S; ++s) UNROLLED for (int j = 0; j < W; ++j) y[s][j] = read_y(s, j);
       UNROLLED for (int r = 0; r < R; ++r) {
         read_x(r, x);
-        UNROLLED for (int s = 0; s < S; ++s) UNROLLED for (int j = 0; j < W; ++j)
-            add(q + s, r, j, x[s], y[s][j]);
+        UNROLLED for (int s = 0; s < S; ++s) {
+          UNROLLED for (int j = 0; j < W; ++j) add(q + s, r, j, x[s], y[s][j]);
+        }
       }
     } else {
       V<L> x[R][S];
