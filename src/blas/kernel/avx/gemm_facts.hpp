@@ -26,9 +26,10 @@ struct GemmFacts {
   }
   static constexpr bool strided = false;
   using Own = Tall;
-  // Large products that have no tile with two chains.
+  // Of a large product all but an odd last column, where the last rows may have two chains.
   static idx own_columns(const GemmCall& g) {
-    return min(g.m, g.n) > 128 && (g.m % 8 == 0 || g.n % 2 == 0) ? g.n : 0;
+    if (min(g.m, g.n) <= 128) return 0;
+    return g.m % 8 == 0 ? g.n : round_down(g.n, 2);
   }
   using Extended = FoursByEights;
 
