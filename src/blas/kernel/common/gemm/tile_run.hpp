@@ -59,35 +59,26 @@ INLINE void scale(Tile<H, W>& t, double factor) {
 template <int H, int W>
 class RequestsForC {
  public:
-  INLINE RequestsForC(idx k, DMat c, const double* next_tile) : ld_(c.ld), stepwise_(H >= 8 && k >= 32) {
+  INLINE RequestsForC(idx k, DMat c, const double* next_tile) : tile_{next_tile, c.ld}, first_step_(k) {
     constexpr idx lead = 2400 * Set::lanes / (H * W);  // the steps of some 1200 cycles
-    if (stepwise_) {
-      tile_ = k >= lead ? c.p : next_tile;
-      first_step_ = round_down(max<idx>(k - lead, 0), 4);
-    } else if (H >= 8) {
+    if (k >= lead) tile_.p = c.p, first_step_ = round_down(k - lead, 4);
+    else if (k >= 32) first_step_ = 0;
+    else if (H >= 8)
       for (int j = 0; j < W; ++j)
         for (int i = 0; i < H; i += 8) __builtin_prefetch(c.p + j * c.ld + i + 160);
-    }
   }
 
   INLINE void ask(idx l) const {
-    if (stepwise_ && column(l) < W) fetch(tile_ + column(l) * ld_);
-  }
-  // In a long loop a branch costs more than a request for what is `cached` anyway.
-  INLINE void ask_without_branch(idx l, const double* cached) const {
-    if (stepwise_) fetch(__builtin_unpredictable(column(l) < W) ? tile_ + column(l) * ld_ : cached);
+    const std::size_t j = std::size_t(l - first_step_) / 4;  // huge before the first step
+    if (H < 8 || j >= W) return;
+    const double* const column = tile_.p + j * tile_.ld;
+    for (int i = 0; i < H; i += 8) __builtin_prefetch(column + i);
+    __builtin_prefetch(column + H - 1);
   }
 
  private:
-  INLINE std::size_t column(idx l) const { return std::size_t(l - first_step_) / 4; }
-  INLINE static void fetch(const double* rows) {
-    for (int i = 0; i < H; i += 8) __builtin_prefetch(rows + i);
-    __builtin_prefetch(rows + H - 1);
-  }
-
-  const double* tile_ = nullptr;
-  idx ld_, first_step_ = 0;
-  bool stepwise_;
+  CMat tile_;
+  idx first_step_;
 };
 
 // Packing is bound by the caches and a tile by arithmetic, so together they take hardly longer than the tile.
@@ -131,7 +122,7 @@ template <Panel P, Panel Q, Chains Order, Reading How, bool Copies = false>
         for (int i = 0; i < 4 * H; i += 8) __builtin_prefetch(a.p + l * H + i + 128);
         for (int i = 0; i < 4 * W; i += 8) __builtin_prefetch(b.p + l * W + i + 96);
         __builtin_prefetch(next_b, 0, 2), next_b += pace;
-        requests.ask_without_branch(l, b.p);
+        requests.ask(l);
       });
     } else {
       // In either layout eight neighbours share a line of the cache.
