@@ -13,7 +13,8 @@ struct Product : BdzProduct, BrcBlocks, NoDescriptor {
 
   // Not inlined: small products would pay for its registers and its stack.
   [[gnu::noinline]] static void in_general(const GemmCall& g) {
-    framed(g, at_least(g, 2, 2, 2) ? &sse_tiles : nullptr, {2, 4, sse_depth(g.k, 128)});
+    framed(g, at_least(g, 2, 2, 2) ? &sse_tiles : nullptr,
+           {.rows = 2, .columns = 4, .depth = sse_depth(g.k, 128), .rest_in_one = g.ta == NoTrans});
   }
   static void xdgemm_call(const GemmCall& g) {
     if (g.m < 1 || g.n < 1) return;

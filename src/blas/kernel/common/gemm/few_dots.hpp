@@ -120,12 +120,16 @@ void few_rows_along(const GemmCall& g) {
 }
 
 // sum[j] goes on with the steps from, from + apart, ... before `end` of the first row and column j.
-[[gnu::noinline]] void add_to_row(const GemmCall& g, idx from, idx end, idx apart, double* __restrict sum) {
+[[gnu::noinline]] void add_to_row(const GemmCall& g, idx from, idx end, idx apart, double* sum) {
   const auto take = [&]<int Steps>() INLINED {
     for (; from + (Steps - 1) * apart < end; from += Steps * apart) {
-      const double *const a = g.a.p + from, *const b = g.b.p + from * g.b.ld;
-      for (idx j = 0; j < g.n; ++j)
-        for (int q = 0; q < Steps; ++q) sum[j] = madd(a[q * apart], b[j + q * apart * g.b.ld], sum[j]);
+      Run<const double> step[Steps];
+      double factor[Steps];
+      for (int q = 0; q < Steps; ++q)
+        step[q] = {&g.b(1, from + q * apart + 1)}, factor[q] = g.a.p[from + q * apart];
+      // Behind these come more steps of this sum, or else those of the next one.
+      const idx next = from + Steps * apart < end ? Steps * apart : 1;
+      add_columns<Chain>(g.n, step, factor, Run<double>{sum}, next * g.b.ld - g.n);
     }
   };
   take.template operator()<8>(), take.template operator()<1>();

@@ -11,15 +11,19 @@ namespace {
 
 // How a product is cut. Sums of their own meet at the cuts, so these are part of the result.
 struct Cuts {
-  idx rows, columns;        // the tiles take whole multiples of these
-  idx depth;                // of a block
-  bool last_first = false;  // the last block, which may be short, comes before the others
+  idx rows, columns;         // the tiles take whole multiples of these
+  idx depth;                 // of a block
+  bool last_first = false;   // the last block, which may be short, comes before the others
+  bool rest_in_one = false;  // the rows left over sum alike whether their depth is cut or not
 };
 
 // A last block that comes first turns the depth round by its length.
 INLINE idx steps_ahead(idx k, const Cuts& cut) {
   return cut.last_first && k > cut.depth ? (k - 1) % cut.depth + 1 : 0;
 }
+
+// As many lines of a length as fill half a megabyte, which the second cache holds; a multiple of 16.
+INLINE idx lines_kept_near(idx length) { return max<idx>(round_down((1 << 16) / length, 16), 16); }
 
 // What tiled() gives with the tiles of sse.hpp, for a product that is streamed. False: this is none.
 template <class Rest>
@@ -32,12 +36,12 @@ INLINE bool streamed(const GemmCall& g, const Cuts& cut, Rest rest) {
   }
   if (whole.m == g.m) return stream(as_blocks(whole), cut.depth), true;
 
-  // A large B is taken half a megabyte at a time, so that the other rows meet it while it is near. With its
+  // A large B is taken in parts, so that the other rows meet it while it is near. With its
   // columns along the depth, the packed tiles do that better from four rows on.
   const bool large_b = is_thin(whole) && whole.m < g.n;
   if (large_b && g.tb == NoTrans && whole.m >= 4) return false;
   const idx steps = large_b && g.tb != NoTrans ? cut.depth : g.k;
-  const idx strip = large_b ? max<idx>(round_down((1 << 16) / steps, 16), 16) : g.n;
+  const idx strip = large_b ? lines_kept_near(steps) : g.n;
   for (idx j = 0, width; j < g.n; j += width) {
     width = g.n - j < strip + 16 ? g.n - j : strip;
     for (idx from = 0; from < g.k; from += steps) {
@@ -46,7 +50,8 @@ INLINE bool streamed(const GemmCall& g, const Cuts& cut, Rest rest) {
       stream(as_blocks(part.rows(0, whole.m)), cut.depth);
       const GemmCall left = part.rows(whole.m, g.m - whole.m);
       apply_beta(left);
-      for (idx l = 0; l < left.k; l += cut.depth) rest(left.steps(l, min(left.k - l, cut.depth)));
+      const idx depth = cut.rest_in_one ? left.k : cut.depth;
+      for (idx l = 0; l < left.k; l += depth) rest(left.steps(l, min(left.k - l, depth)));
     }
   }
   return true;
@@ -104,15 +109,17 @@ template <class S = Set>
 void add_by_columns(const GemmCall& g, bool in_parts) {
   const bool by_driver = requires { S::leaves_columns_to_driver; } && reproducible();
   const auto gemv = by_driver ? blas::dgemv : blas::SET::level2.xdgemv;
-  // The sums of def stay what they are when a transposed A is cut, and the columns meet a part while it is
-  // near.
-  in_parts = in_parts && !by_driver && g.ta != NoTrans && g.n > 1;
-  const idx height = in_parts ? max<idx>(round_down((1 << 16) / g.k, 16), 16) : g.m;
-  for (idx i = 0; i < g.m; i += height) {
-    const auto [ta, tb, m, n, k, alpha, a, b, beta, c] = g.rows(i, min(g.m - i, height));
-    for (idx j = 1; j <= n; ++j)
-      gemv(ta, ta == NoTrans ? m : k, ta == NoTrans ? k : m, alpha, a,
-           tb == NoTrans ? b.down(1, j) : b.right(j, 1), 1, c.down(1, j));
+  // On one thread the sums of def stay what they are when A is cut between its own columns, by sixteens. Then
+  // several columns of C can meet a part while it is near.
+  in_parts = in_parts && g.n > 1 && (!by_driver || serv::domain_get_max_threads(serv::BlasDomain) == 1);
+  const idx length = g.ta == NoTrans ? g.m : g.k, columns = g.ta == NoTrans ? g.k : g.m;  // of A itself
+  const idx most = in_parts ? lines_kept_near(length) : columns;
+  for (idx from = 0; from < columns; from += most) {
+    const idx count = min(columns - from, most);
+    const GemmCall part = g.ta == NoTrans ? g.steps(from, count) : g.rows(from, count);
+    for (idx j = 1; j <= g.n; ++j)
+      gemv(g.ta, length, count, g.alpha, part.a, g.tb == NoTrans ? part.b.down(1, j) : part.b.right(j, 1), 1,
+           part.c.down(1, j));
   }
 }
 

@@ -15,7 +15,7 @@ INLINE bool is_thin(const GemmCall& g) {
   if (many * g.k < 1 << 18) return false;
   const Lines x = g.m > g.n ? rows_of_a(g) : columns_of_b(g);
   const bool one_set = x.ld % 512 == 0;  // of the first cache, which cannot hold a band of 16 lines
-  if (Set::lanes == 8) return few <= (x.across ? 15 : one_set ? 5 : 9);
+  if (Set::lanes == 8) return few <= (x.across ? 15 : one_set ? 5 : 10);
   return few <= 7 || (Set::lanes == 4 && x.across && few <= 15 && few % 4 != 0);
 }
 

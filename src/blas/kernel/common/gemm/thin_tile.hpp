@@ -198,7 +198,7 @@ template <bool Across, int H, int W, ThinOrder Order, bool Scaled>
 // The tiles of one product: a routine for each number of lines of y, up to the `widest`.
 struct ThinTiles {
   idx widest, parts, steps_at_once;
-  void (*add[8])(const ThinRun&);
+  void (*add[10])(const ThinRun&);
 };
 
 // The lines of x that are read together: with fewer, the memory is not kept busy. A tile takes them all, or
@@ -208,7 +208,7 @@ constexpr int thin_height(int width, ThinOrder order) {
   return Set::lanes == 2 && (width > 2 || order.group > 1) ? thin_band / 2 : thin_band;
 }
 constexpr int thin_width(ThinOrder order) {
-  return Set::lanes == 8 ? 8 : order.group > 1 ? 4 : order.parts > 1 ? 3 : 5;
+  return Set::lanes == 8 ? 10 : order.group > 1 ? 4 : order.parts > 1 ? 3 : 5;
 }
 template <bool Across, ThinOrder Order, bool Scaled>
 constexpr ThinTiles thin_tiles = []<int... W>(Indices<int, W...>) {
