@@ -26,9 +26,9 @@ struct GemmFacts {
   }
   static constexpr bool strided = false;
   using Own = Tall;
-  // Of a large product all but an odd last column, where the last rows may have two chains.
+  // Of a wide or large product all but an odd last column, where the last rows may have two chains.
   static idx own_columns(const GemmCall& g) {
-    if (min(g.m, g.n) <= 128) return 0;
+    if (g.n <= 128 && g.m * g.k < 1 << 18) return 0;
     return g.m % 8 == 0 ? g.n : round_down(g.n, 2);
   }
   using Extended = FoursByEights;

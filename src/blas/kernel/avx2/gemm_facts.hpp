@@ -18,7 +18,7 @@ struct GemmFacts {
   }
   static constexpr bool strided = false;
   struct Own;
-  static idx own_columns(const GemmCall& g) { return g.m < mr && g.m % 4 == 3 ? round_down(g.n, nr) : 0; }
+  static idx own_columns(const GemmCall& g) { return g.m % 4 == 3 ? round_down(g.n, nr) : 0; }
   using Extended = FoursByEights;
 
   static constexpr idx min_m = 8, min_n = 4, min_k = 4;

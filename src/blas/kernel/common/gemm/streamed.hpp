@@ -26,7 +26,7 @@ INLINE BlockedCall as_dots(const GemmCall& g) {
 }
 INLINE bool goes_as_dots(const GemmCall& g) { return !Set::fused || g.beta == 0 || g.beta == 1; }
 
-// Streams a product as far as the tiles of a Format (packed.hpp) would all sum alike, and returns the rest.
+// Streams a product as far as a Format (packed.hpp) has whole panels of its large operand. Returns the rest.
 template <class Format>
 INLINE GemmCall stream_tiles(const GemmCall& g, idx depth) {
   if (!is_streamed(g, depth)) return g;
@@ -37,15 +37,15 @@ INLINE GemmCall stream_tiles(const GemmCall& g, idx depth) {
     stream(as_blocks(whole), depth);
     return g.rows(whole.m, g.m - whole.m);
   }
-  constexpr Panel wide = Format::Columns::widest;
-  bool single = false, split = false;
-  Format::Rows::each(
-      g.m, [&]<Panel P>(idx, idx) { (Format::chains(P, wide).count == 1 ? single : split) = true; });
   const GemmCall whole = g.columns(0, round_down(g.n, Format::nr));
-  if ((single && split) || !is_thin(whole)) return g;
-  if (single) stream(as_blocks(whole), depth);
-  else if constexpr (Format::chains({1}, wide).count == 2)
-    ThinProduct::multiply<two_chains>(as_blocks(whole), depth);
+  if (!is_thin(whole)) return g;
+  constexpr Panel wide = Format::Columns::widest;
+  idx single = 0;  // the first rows, which have one chain
+  Format::Rows::each(
+      g.m, [&]<Panel P>(idx, idx rows) { single += Format::chains(P, wide).count == 1 ? rows : 0; });
+  if (single > 0) stream(as_blocks(whole.rows(0, single)), depth);
+  if constexpr (Format::chains({1}, wide).count == 2)
+    if (single < g.m) ThinProduct::multiply<two_chains>(as_blocks(whole.rows(single, g.m - single)), depth);
   return g.columns(whole.n, g.n - whole.n);
 }
 
