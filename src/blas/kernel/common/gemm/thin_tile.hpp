@@ -205,11 +205,10 @@ struct ThinTiles {
 // half of them, and as many lines of y as the registers have sums for.
 constexpr int thin_band = max(2 * Set::lanes, 8);
 constexpr int thin_height(int width, ThinOrder order) {
-  return Set::lanes == 2 && (width > 2 || order.group > 1) ? thin_band / 2 : thin_band;
+  if (Set::lanes == 2) return width > 2 || order.group > 1 ? thin_band / 2 : thin_band;
+  return order.parts > 1 && order.group == 1 && width > 3 ? thin_band / 2 : thin_band;
 }
-constexpr int thin_width(ThinOrder order) {
-  return Set::lanes == 8 ? 10 : order.group > 1 ? 4 : order.parts > 1 ? 3 : 5;
-}
+constexpr int thin_width(ThinOrder order) { return Set::lanes == 8 ? 10 : order.parts > 1 ? 4 : 5; }
 template <bool Across, ThinOrder Order, bool Scaled>
 constexpr ThinTiles thin_tiles = []<int... W>(Indices<int, W...>) {
   return ThinTiles{sizeof...(W),
