@@ -3,6 +3,7 @@
 #pragma once
 
 #include "blas/kernel/common/gemm/in_turn.hpp"
+#include "blas/kernel/common/gemm/tile_run.hpp"
 
 namespace {
 
@@ -12,8 +13,7 @@ using Four = Tile<4, 4>;
 INLINE Four scaled_c(const GemmCall& g) {
   if (g.beta == 0) return {};
   Four t = read<4, 4>(g.c);
-  for (auto& column : t.sum)
-    for (auto& sum : column) sum *= g.beta;
+  scale(t, g.beta);
   return t;
 }
 INLINE void add_tile(Four& t, double factor, const Four& other) {

@@ -13,16 +13,7 @@ using FirstDot = Order<Set::lanes, 2, 4 * Set::lanes>;   // of two
 using SecondDot = Order<Set::lanes, 1, 4 * Set::lanes>;  // of two
 using LoneDot = Order<Set::lanes, 4, 4 * Set::lanes>;
 using SequentialDot = Order<1, 1, 1>;
-
-// The first and the second of two, again and again.
-struct PairedDots : FirstDot {
-  static constexpr int vectors(int k) { return k % 2 ? SecondDot::vectors(k) : FirstDot::vectors(k); }
-  template <int N>
-  INLINE static void add(int k, V<lanes>* sum, const V<lanes> (&a)[N], const V<lanes> (&x)[N]) {
-    if (k % 2) SecondDot::add(k, sum, a, x);
-    else FirstDot::add(k, sum, a, x);
-  }
-};
+using PairedDots = Orders<FirstDot, SecondDot>;
 
 INLINE void put_dot(const GemmCall& g, idx i, idx j, double sum) {
   double& c = g.c(i + 1, j + 1);

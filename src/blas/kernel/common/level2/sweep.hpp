@@ -33,16 +33,17 @@ struct SumFirst {
   }
 };
 
-// The first column in one order and the others in a second; lanes and blocks are the same in both.
-template <class First, class Others>
+// Columns in pairs, the first of each in one order and the second in another; lanes and blocks are the same
+// in both.
+template <class First, class Second>
 struct Orders {
   static constexpr int lanes = First::lanes, block = First::block;
   static constexpr bool fused = First::fused;
-  static constexpr int vectors(int k) { return k == 0 ? First::vectors(k) : Others::vectors(k); }
+  static constexpr int vectors(int k) { return k % 2 == 0 ? First::vectors(k) : Second::vectors(k); }
   template <int N>
   INLINE static void add(int k, V<lanes>* sum, const V<lanes> (&a)[N], const V<lanes> (&x)[N]) {
-    if (k == 0) First::add(k, sum, a, x);
-    else Others::add(k, sum, a, x);
+    if (k % 2 == 0) First::add(k, sum, a, x);
+    else Second::add(k, sum, a, x);
   }
 };
 
