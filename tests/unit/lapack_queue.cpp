@@ -1,11 +1,12 @@
-// The queue of the threaded LU factorization, with threads that ask in any order.
+// The queue of the threaded factorizations, with threads that ask in any order, and the two schedules of a
+// team.
 #include <gtest/gtest.h>
 
 #include <array>
 #include <random>
 #include <vector>
 
-#include "lapack/kernel/lu/panel_queue.hpp"
+#include "lapack/base/look_ahead.hpp"
 
 namespace {
 
@@ -78,6 +79,39 @@ TEST(PanelQueue, GivesEveryPanelEachUpdateOnceAndInTime) {
     ASSERT_EQ(front, factored);
     for (idx k = factored + 1; k <= panels; ++k) ASSERT_EQ(level[k], factored);
   }
+}
+
+// Stands for a factorization: knows for each column how many columns have updated it.
+struct Levels {
+  std::vector<idx> level;
+  idx stop_at, factored = 0;
+
+  bool factor(Span panel, Worker) {
+    EXPECT_EQ(panel.from, factored);
+    for (idx j = panel.from; j < panel.end(); ++j) EXPECT_EQ(std::exchange(level[j], -1), panel.from);
+    factored = panel.end();
+    return factored < stop_at;
+  }
+  void update(Span panel, Span columns, Worker) {
+    EXPECT_EQ(level[panel.end() - 1], -1);
+    for (idx j = columns.from; j < columns.end(); ++j)
+      EXPECT_EQ(std::exchange(level[j], panel.end()), panel.from);
+  }
+};
+
+TEST(LookAhead, GivesEveryColumnItsUpdatesInOrder) {
+  for (const Panels p : {Panels{5, 5, 8}, {16, 16, 8}, {203, 203, 8}, {300, 77, 16}, {90, 3, 8}})
+    for (const idx threads : {1, 2, 5})
+      for (const idx stop_at : {1, 32, 1000})
+        for (const bool queued : {false, true}) {
+          SCOPED_TRACE(testing::Message() << p.n << " on " << threads << (queued ? ", queued" : ""));
+          Levels f{std::vector<idx>(p.n), stop_at};
+          const bool complete =
+              queued ? QueuedPanels(p).factor(f, threads, {}) : factor_in_lockstep(f, p, threads, {});
+          EXPECT_EQ(complete, p.factored < stop_at);
+          EXPECT_EQ(f.factored, min(p.factored, round_up(stop_at, p.nb)));
+          for (idx j = p.factored; j < p.n && complete; ++j) EXPECT_EQ(f.level[j], p.factored);
+        }
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 #include "lapack/kernel/lu/lu.hpp"
+#include "lapack/base/panel_queue.hpp"
 #include "lapack/iface/border.hpp"
 #include "lapack/kernel/lu/complete.hpp"
 #include "lapack/kernel/lu/equilibration.hpp"
-#include "lapack/kernel/lu/panel_queue.hpp"
 
 namespace lapack {
 

@@ -1,8 +1,9 @@
-// Which way an LU factorization takes: on one thread, or on a team that factors the next panel while the last
-// one still updates the rest.
+// The LU factorization's two choices: at which columns the host hears of its progress, which the tuning
+// tables decide, and which route it takes, on one thread or on a team, which its speed decides.
 #include <algorithm>
 
-#include "lapack/kernel/lu/look_ahead.hpp"
+#include "lapack/base/look_ahead.hpp"
+#include "lapack/kernel/lu/factorization.hpp"
 #include "lapack/kernel/lu/lu.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
 
@@ -13,44 +14,87 @@ idx ask(const LuFactorization& lu, Ask what, char option, idx threads = -1) {
   return ilaenv(what, "DGETRF", option, lu.m, lu.n, threads);
 }
 
+// The tuning cuts a block of columns into panels, and these again, until a block has too few columns or rows.
+// Returns the end of the piece that follows column j, or j where the diagonal has ended before.
+idx tuned_piece_end(idx m, Span block, idx j) {
+  for (;;) {
+    const idx rows = m - block.from, last = min(m, block.end());
+    const idx nb = ilaenv(BlockSize, "DGETRF", 'S', rows, block.n);
+    if (nb <= 1 || block.from + nb >= last) return block.end();
+    if (j >= last) return j;
+    const idx from = block.from + round_down(j - block.from, nb);
+    block = {from, min(nb, last - from)};
+  }
+}
+
+// A report after every piece of the tuned panels, and of the one block of columns behind them.
+Progress reports(idx m, Panels tuned, idx offset = 0) {
+  const auto next = [m, tuned](idx j) {
+    if (j >= tuned.n) return j;
+    if (j >= tuned.factored) return tuned_piece_end(m, {tuned.factored, tuned.n - tuned.factored}, j);
+    return tuned_piece_end(m, {round_down(j, tuned.nb), tuned.nb}, j);
+  };
+  return {"DGETRF", next, offset};
+}
+
 // As many of the threads as the work pays for. Below order 370 the panels' way from cache to cache took about
 // as long as a team saved.
+bool pays_for_threads(const LuFactorization& lu) {
+  return double(lu.m) * double(lu.n) * double(min(lu.m, lu.n)) >= 5e7;
+}
 idx team_size(const LuFactorization& lu, idx threads) {
-  const double work = double(lu.m) * double(lu.n) * double(min(lu.m, lu.n));
-  return work < 5e7 ? 1 : min(threads, lu.n / 48);
+  return pays_for_threads(lu) ? min(threads, lu.n / 48) : 1;
 }
 
-bool factor_without_queue(LuFactorization& lu, idx threads, Worker caller) {
-  const idx nb = ask(lu, BlockSize, 'P');
-  if (nb >= min(lu.m, lu.n)) return lu.factor({0, lu.n}, caller);
-  return factor_in_steps(lu, nb, team_size(lu, threads), caller);
+// Every panel before column `end` takes the interchanges that came after it.
+void interchange_left(const LuFactorization& lu, idx end, idx nb, idx threads) {
+  const idx steps = min(lu.m, lu.n);
+  std::atomic<idx> taken = 0;
+  parallel(threads, [&](Team) {
+    for (idx from; (from = taken.fetch_add(nb)) < end;) {
+      const idx right = min(from + nb, end);
+      lu.interchange({right, steps - right}, {from, right - from});
+    }
+  });
 }
 
-// Whether it makes no difference to the reports that the columns behind `end` are a block of their own. A
-// wide block makes only one, and so do 9 or 10 columns that are left over from the panels of 32.
-bool reports_as_one_thread(const LuFactorization& lu, idx end) {
-  const auto left_over = [](idx columns) { return columns % 32 == 9 || columns % 32 == 10; };
-  return lu.m >= lu.n && !left_over(lu.n) && !left_over(lu.n - end);
+bool as_one_block(LuFactorization& lu, Worker caller, idx offset = 0) {
+  lu.progress = reports(lu.m, {lu.n, 0, lu.n}, offset);
+  return lu.factor({0, lu.n}, caller);
+}
+
+bool in_lockstep(LuFactorization& lu, idx threads, Worker caller, idx offset = 0) {
+  const idx steps = min(lu.m, lu.n), nb = ask(lu, BlockSize, 'P');
+  if (nb >= steps) return as_one_block(lu, caller, offset);
+  const idx end = round_down(steps - 1, nb), team = team_size(lu, threads);
+  lu.progress = reports(lu.m, {steps, end, nb}, offset);
+  if (!factor_in_lockstep(lu, {lu.n, steps, nb}, team, caller)) return false;
+  interchange_left(lu, end, nb, team);
+  return true;
 }
 
 bool factor(LuFactorization& lu) {
   const idx threads = lu.n > ask(lu, Crossover, ' ') ? serv::get_max_threads() : 1;
-  if (threads <= 1) return lu.factor({0, lu.n}, {});
-  // Where the tuning asks for lockstep the queue is a fifth faster, but a wide matrix would make other
-  // reports.
+  if (threads <= 1) return as_one_block(lu, {});
+  // Where the tuning asks for lockstep, a wide matrix gets it and with it all reports from the calling
+  // thread.
   const bool lockstep = lu.n <= ask(lu, Crossover, ' ', threads);
-  if (lockstep && lu.m < lu.n) return factor_without_queue(lu, threads, {});
+  if (lockstep && lu.m < lu.n) return in_lockstep(lu, threads, {});
   const idx steps = min(lu.m, lu.n);
   const idx tuned = lockstep ? ask(lu, BlockSize, 'P') : ask(lu, BlockSize, ' ', threads);
-  if (tuned >= steps) return lu.factor({0, lu.n}, {.silent = true});
+  if (tuned >= steps) return lu.factor({0, lu.n}, {});  // without reports
+  const idx end = round_down(steps - 1, tuned);
+  lu.progress = reports(lu.m, {lu.n, end, tuned});
 
-  // The tuned width fixes the last block and so the reports, which come every 8 columns before it.
-  const idx end = round_down(steps - 1, tuned), team = team_size(lu, threads);
-  if (team == 1 && reports_as_one_thread(lu, end)) return lu.factor({0, lu.n}, {.alone = true});
+  const idx team = team_size(lu, threads);
+  if (team <= 1) return lu.factor({0, lu.n}, {.alone = !pays_for_threads(lu)});
   // With four panels a thread the next one is ready in time.
-  const idx best = std::clamp<idx>(round_up(lu.n / (4 * max(team, 8)), 16), 32, 256);
-  if (QueuedLu queued(lu, end, tuned % 8 == 0 ? best : tuned); queued) return queued.run(team);
-  return factor_without_queue(lu, threads, {});
+  const idx nb = std::clamp<idx>(round_up(lu.n / (4 * max(team, 8)), 16), 32, 256);
+  QueuedPanels queue({lu.n, end, nb});
+  if (!queue) return in_lockstep(lu, threads, {});
+  if (!queue.factor(lu, team, {.alone = true}) || !lu.factor({end, lu.n - end}, {})) return false;
+  interchange_left(lu, end, nb, team);
+  return true;
 }
 
 }  // namespace
@@ -65,7 +109,7 @@ Info ao_dgetrf(idx m, idx n, DMat a, Array<idx> ipiv) { return dgetrf(m, n, a, i
 
 Info dgetf2(idx m, idx n, DMat a, Array<idx> ipiv) {
   LuFactorization lu{m, n, a, ipiv};
-  lu.factor({0, n}, {.alone = true, .silent = true});
+  lu.factor({0, n}, {.alone = true});
   return lu.zero;
 }
 
@@ -74,8 +118,8 @@ bool xdgetrf(idx m, idx n, DMat a, Array<idx> ipiv, idx& info) {
 }
 
 bool dgetrf_local(idx m, idx n, DMat a, Array<idx> ipiv, idx& info, idx thread, idx offset) {
-  LuFactorization lu{m, n, a, ipiv, offset};
-  const bool complete = lu.factor({0, n}, {.thread = thread});
+  LuFactorization lu{m, n, a, ipiv};
+  const bool complete = as_one_block(lu, {.thread = thread}, offset);
   info = lu.zero;
   return !complete;
 }
@@ -83,11 +127,11 @@ bool dgetrf_local(idx m, idx n, DMat a, Array<idx> ipiv, idx& info, idx thread, 
 bool dgetrf_ib(idx m, idx n, DMat a, Array<idx> ipiv, idx& info, idx thread, idx offset) {
   info = first_wrong("DGETRF", {{m < 0, 1}, {n < 0, 2}, {a.ld < max(1, m), 4}});
   if (info != 0 || m == 0 || n == 0) return false;
-  LuFactorization lu{m, n, a, ipiv, offset};
+  LuFactorization lu{m, n, a, ipiv};
   if (n <= ask(lu, Crossover, 'P')) return dgetrf_local(m, n, a, ipiv, info, thread, offset);
   const idx threads = serv::get_max_threads();
   if (threads <= 1) return xdgetrf(m, n, a, ipiv, info);
-  const bool complete = factor_without_queue(lu, threads, {.thread = thread});
+  const bool complete = in_lockstep(lu, threads, {.thread = thread}, offset);
   info = lu.zero;
   return !complete;
 }

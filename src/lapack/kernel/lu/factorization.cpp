@@ -1,29 +1,32 @@
 #include "lapack/kernel/lu/factorization.hpp"
 
+#include <bit>
 #include <utility>
 
 #include "blas/blas.hpp"
 #include "lapack/kernel/lu/lu.hpp"
-#include "lapack/kernel/tuning/tuning.hpp"
 #include "lapack_ps/ps.hpp"
 
 namespace lapack {
+namespace {
+
+// The panels of a block: the largest power of two below its width, but no narrower than pays for a product.
+idx panel_width(idx n) { return n <= 32 ? 8 : n <= 128 ? 32 : idx(std::bit_floor(std::size_t(n - 1))); }
+
+}  // namespace
 
 bool LuFactorization::factor(Span block, Worker worker) {
-  const idx rows = m - block.from, steps = min(rows, block.n);
-  const idx nb = ilaenv(BlockSize, "DGETRF", 'S', rows, block.n);
-  if (nb > 1 && nb < steps) return factor_by_panels(block, nb, worker);
-
-  // What is left makes one report: a few columns, or a block much wider than high.
-  if (steps > 0 && rows >= block.n) {
-    factor_leaf(block);
-  } else if (steps > 0) {
+  const idx rows = m - block.from, nb = panel_width(block.n);
+  if (nb < min(rows, block.n) && max(rows, block.n) > ps::leaf_columns) {
+    if (!factor_by_panels(block, nb, worker)) return false;
+  } else if (rows >= block.n) {
+    if (block.n > 0) factor_leaf(block);
+  } else if (rows > 0) {  // much wider than high
     const Span square{block.from, rows};
-    factor(square, {.alone = worker.alone, .silent = true});
-    update(square, {block.from + rows, block.n - rows}, worker);
+    if (!factor(square, worker)) return false;
+    update(square, {square.end(), block.n - rows}, worker);
   }
-  const auto thread = std::int32_t(worker.thread), step = std::int32_t(offset + block.from + block.n);
-  return worker.silent || serv::progress(&thread, &step, "DGETRF", 6) == 0;
+  return progress.done(block.end(), worker.thread);
 }
 
 bool LuFactorization::factor_by_panels(Span block, idx nb, Worker worker) {

@@ -2,23 +2,18 @@
 #pragma once
 
 #include "base/team.hpp"
+#include "lapack/base/progress.hpp"
+#include "lapack/base/worker.hpp"
 
 namespace lapack {
-
-// Who takes a step.
-struct Worker {
-  idx thread = 0;       // as the progress handler hears it
-  bool alone = false;   // keeps even large updates from the threaded BLAS
-  bool silent = false;  // makes no reports
-};
 
 // Spans are columns of the whole matrix, pivots its rows.
 struct LuFactorization {
   idx m, n;
   DMat a;
   Array<idx> ipiv;
-  idx offset = 0;  // is added to the columns that are reported
-  idx zero = 0;    // the first on the diagonal of U so far
+  Progress progress = {};
+  idx zero = 0;  // the first on the diagonal of U so far
 
   // Factors columns that have all their updates, from the diagonal down; false when the host wants no more.
   // One thread at a time, from left to right.

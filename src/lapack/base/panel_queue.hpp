@@ -1,4 +1,4 @@
-// What the threads of an LU factorization do next. The columns are cut into panels, which are factored one
+// What the threads of a factorization do next. The columns are cut into panels, which are factored one
 // after the other; each then updates all the panels to its right. The level of a panel is the number of
 // panels whose updates it has. The queue holds no matrix, and its layout is known to callers outside.
 //

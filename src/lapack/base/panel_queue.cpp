@@ -1,4 +1,4 @@
-#include "lapack/kernel/lu/panel_queue.hpp"
+#include "lapack/base/panel_queue.hpp"
 
 namespace lapack {
 namespace {
