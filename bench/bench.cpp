@@ -19,16 +19,18 @@ const std::vector<std::string> sets{"def", "tolv", "brak", "brak3", "avx", "avx2
 
 [[noreturn]] void usage() {
   std::puts(
-      "bench [--set NAME] [--threads 1,8] [--letters NN,NT|all] [--vs ROUTINE] ROUTINE SIZE...\n\n"
+      "bench [--set NAME] [--threads 1,8] [--letters NN,NT|all] [--vs ROUTINE[:SIZE[:LETTERS]]] ROUTINE "
+      "SIZE...\n\n"
       "A size is m[xn[xk]]; what is left out equals the one before. k is also the width of a band.\n"
       "  arithmetic  the rate as a share of multiply-adds on registers alone\n"
       "  memory      as a share of a plain vectorised loop with the same traffic\n"
       "  gain        over the first thread count\n"
-      "  --vs        as a share of that routine's rate at the same size\n");
+      "  --vs        as a share of that routine's rate at the same size, or at its own\n"
+      "  units       the time in calls of that routine: --vs dgemm gives it in matrix products\n");
   std::printf("Sets:");
   for (const std::string& set : sets) std::printf(" %s", set.c_str());
   std::printf("\nRoutines:");
-  for (const auto& routine : routines) std::printf(" %s", routine.first.c_str());
+  for (const auto& routine : routines()) std::printf(" %s", routine.first.c_str());
   std::puts("");
   std::exit(2);
 }
@@ -44,6 +46,11 @@ std::vector<int> numbers(const std::string& text, char between) {
   for (const std::string& word : split(text, between)) all.push_back(std::atoi(word.c_str()));
   if (all.empty() || std::ranges::min(all) < 1) usage();
   return all;
+}
+Size size_of(const std::string& text) {
+  std::vector<int> given = numbers(text, 'x');
+  given.resize(3, given.back());
+  return {given[0], given[1], given[2]};
 }
 
 // The combinations of letters that were asked for: the first one, a list, or all.
@@ -96,14 +103,16 @@ class Timed {
   double run(long calls) {
     double start = now(), time = 0;
     for (long i = 0; i < calls; ++i) {
-      if (routine_.renew) {
+      if (!problem.originals.empty()) {
         time += now() - start;
-        routine_.renew(problem);
+        problem.renew();
         start = now();
       }
       routine_.call(problem);
     }
-    return time + now() - start;
+    time += now() - start;
+    if (info != 0) std::printf("The call failed with INFO = %d.\n", info), std::exit(1);
+    return time;
   }
 
   const Routine& routine_;
@@ -112,7 +121,7 @@ class Timed {
 
 // The machine's speed drifts: every round measures all sides of a ratio, and the median of the rounds counts.
 struct Rounds {
-  std::vector<double> seconds, arithmetic, memory, gain, versus;
+  std::vector<double> seconds, arithmetic, memory, gain, versus, units;
 };
 double median(std::vector<double> v) {
   std::ranges::sort(v);
@@ -133,9 +142,11 @@ void measure(Timed& timed, Timed* other, const std::vector<int>& threads, Isa li
       Rounds& r = all[t];
       const double time = timed.seconds(threads[t]);
       r.seconds.push_back(time);
-      if (other) r.versus.push_back(timed.work() / time * other->seconds(threads[t]) / other->work());
+      if (other) r.units.push_back(time / other->seconds(threads[t]));
+      if (other && timed.work() > 0 && other->work() > 0)
+        r.versus.push_back(timed.work() / other->work() / r.units.back());
       if (p.flops > 0) r.arithmetic.push_back(p.flops / arithmetic_limit(limit_isa, threads[t]) / time);
-      r.memory.push_back(memory.seconds(threads[t]) / time);
+      if (p.traffic.read + p.traffic.update > 0) r.memory.push_back(memory.seconds(threads[t]) / time);
       if (t > 0) r.gain.push_back(all[0].seconds.back() / time);
     }
   for (std::size_t t = 0; t < threads.size(); ++t) {
@@ -146,6 +157,7 @@ void measure(Timed& timed, Timed* other, const std::vector<int>& threads, Isa li
     print(all[t].memory, "%10.1f%%", 100);
     print(all[t].gain, "%10.2fx", 1);
     print(all[t].versus, "%10.1f%%", 100);
+    print(all[t].units, "%11.3f", 1);
     std::puts("");
     std::fflush(stdout);
   }
@@ -162,10 +174,12 @@ int main(int argc, char** argv) {
     else if (++i < argc) options[argv[i - 1]] = argv[i];
     else usage();
   }
-  const std::string& versus = options["--vs"];
-  if (words.size() < 2 || !routines.contains(words[0]) || (!versus.empty() && !routines.contains(versus)))
+  std::vector<std::string> compared = split(options["--vs"], ':');
+  compared.resize(3);
+  const std::string &versus = compared[0], &other_size = compared[1], &other_letters = compared[2];
+  if (words.size() < 2 || !routines().contains(words[0]) || (!versus.empty() && !routines().contains(versus)))
     usage();
-  const Routine& routine = routines.at(words[0]);
+  const Routine& routine = routines().at(words[0]);
   const std::vector<int> threads = numbers(options["--threads"], ',');
   const Isa isa = choose(options["--set"]), limit_isa = words[0] == "xdgemm_bdz" ? Isa::Avx2 : isa;
   if (!runs_here(isa) || !runs_here(limit_isa))
@@ -173,18 +187,17 @@ int main(int argc, char** argv) {
 
   bool first = true;
   for (const std::string& text : std::vector(words.begin() + 1, words.end())) {
-    std::vector<int> given = numbers(text, 'x');
-    given.resize(3, given.back());
-    const Size size{given[0], given[1], given[2]};
+    const Size size = size_of(text);
     std::optional<Timed> other;
     if (!versus.empty())
-      other.emplace(routines.at(versus), size, letters_for(routines.at(versus), "")[0], isa);
+      other.emplace(routines().at(versus), other_size.empty() ? size : size_of(other_size),
+                    letters_for(routines().at(versus), other_letters)[0], isa);
     for (const std::string& letters : letters_for(routine, options["--letters"])) {
       Timed timed(routine, size, letters, isa);
       if (std::exchange(first, false))
-        std::printf("%-7s %-16s %7s %14s %9s %10s %10s %10s %10s\n", words[0].c_str(), "size", "threads",
+        std::printf("%-7s %-16s %7s %14s %9s %10s %10s %10s %10s %10s\n", words[0].c_str(), "size", "threads",
                     "microseconds", timed.problem.flops > 0 ? "GF/s" : "GB/s", "arithmetic", "memory", "gain",
-                    versus.c_str());
+                    versus.c_str(), other ? "units" : "");
       measure(timed, other ? &*other : nullptr, threads, limit_isa, text.c_str());
     }
   }

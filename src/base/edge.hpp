@@ -24,8 +24,7 @@
 
 namespace edge {
 
-using Public = std::int32_t;    // the integers of the exported routines
-using Internal = std::int64_t;  // those of the jorv_ symbols
+using Public = std::int32_t;  // the integers of the public routines; those of the jorv_ symbols are idx
 
 template <class A>
 inline constexpr int slots = 1;  // how many of the caller's pointers make one parameter

@@ -1,9 +1,10 @@
-// What holds for every public LAPACK routine, tried on all of support/lapack_routines.hpp: its names, wrong
-// arguments, work areas, refused memory and progress.
+// What holds for every public LAPACK routine, tried on all of tests/routines: its names, wrong arguments,
+// work areas, refused memory, progress and exceptions. --gtest_filter='*/lu_*' picks a family.
 #include <elf.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cfenv>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
@@ -16,10 +17,6 @@
 namespace {
 
 using namespace lapack_call;
-
-// Those that tell how far they are and can be stopped.
-const std::set<std::string> factorizations{"dgetrf", "dpotrf", "dgeqrf", "dgelqf", "dgeqlf", "dgerqf",
-                                           "dgbtrf", "dpbtrf", "dpptrf", "dsytrf", "dsptrf"};
 
 std::mutex one_at_a_time;  // handlers may be called by any thread
 
@@ -80,15 +77,18 @@ void expect_same(const std::vector<double>& got, const std::vector<double>& want
 }
 
 // Runs a test on every routine, with threads and without old reports.
-template <class Test>
-void each_routine(Test test) {
-  for (const Routine& routine : routines) {
-    SCOPED_TRACE(routine.name);
+struct EveryRoutine : testing::TestWithParam<std::size_t> {
+  const Routine& routine = routines()[GetParam()];
+
+  EveryRoutine() {
     jorv_serv_set_num_threads(4);
     reports.clear();
-    test(routine);
   }
-}
+};
+INSTANTIATE_TEST_SUITE_P(Lapack, EveryRoutine, testing::Range<std::size_t>(0, routines().size()),
+                         [](const auto& test) {
+                           return routines()[test.param].family + "_" + routines()[test.param].name;
+                         });
 
 std::vector<std::string> exported_names() {
   Dl_info library;
@@ -115,7 +115,7 @@ std::vector<std::string> exported_names() {
 
 TEST(LapackTables, ListEveryRoutineThatIsExported) {
   std::set<std::string> listed, exported;
-  for (const Routine& routine : routines) listed.insert(routine.name);
+  for (const Routine& routine : routines()) listed.insert(routine.name);
   for (std::string name : exported_names()) {
     if (!name.starts_with('d') || !name.ends_with('_')) continue;
     name.pop_back();
@@ -124,140 +124,141 @@ TEST(LapackTables, ListEveryRoutineThatIsExported) {
   EXPECT_EQ(listed, exported);
 }
 
-TEST(LapackTables, AllNamesOfARoutineDoTheSame) {
-  each_routine([](const Routine& routine) {
-    EXPECT_EQ(symbol(routine.name), symbol(routine.name + "_"));
-    EXPECT_EQ(symbol(capitals(routine.name)), symbol(routine.name + "_"));
-    auto wanted = routine.call(7);
-    EXPECT_EQ(wanted(), 0);
-    int forms = 0;
-    for (const char* prefix : {"jorv_lapack_", "jorv_lapack_ps_", "jorv_lapack_ps_def_", "jorv_lapack_ao_"}) {
-      auto wide = routine.call(7, prefix);
-      if (!wide) continue;
-      ++forms;
-      EXPECT_EQ(wide(), 0) << prefix;
-      expect_same(wide.results(), wanted.results());
-    }
-    EXPECT_GT(forms, 0);
-    EXPECT_TRUE(reports.empty());
-  });
+TEST_P(EveryRoutine, AllNamesOfARoutineDoTheSame) {
+  EXPECT_EQ(symbol(routine.name), symbol(routine.name + "_"));
+  EXPECT_EQ(symbol(capitals(routine.name)), symbol(routine.name + "_"));
+  auto wanted = routine.call(7);
+  EXPECT_EQ(wanted(), 0);
+  int forms = 0;
+  for (const char* prefix : {"jorv_lapack_", "jorv_lapack_ps_", "jorv_lapack_ps_def_", "jorv_lapack_ao_"}) {
+    auto wide = routine.call(7, prefix);
+    if (!wide) continue;
+    ++forms;
+    EXPECT_EQ(wide(), 0) << prefix;
+    expect_same(wide.fixed_results(), wanted.fixed_results());
+  }
+  EXPECT_GT(forms, 0);
+  EXPECT_TRUE(reports.empty());
 }
 
 // Each argument is spoiled alone, and then together with all behind it.
-TEST(LapackTables, TheFirstWrongArgumentIsReportedAndNothingIsTouched) {
-  each_routine([](const Routine& routine) {
-    std::string name = capitals(routine.name);
-    name.resize(std::max<std::size_t>(6, name.size()), ' ');
-    const auto arguments = routine.arguments(7);
-    const auto spoiled = [&](auto call, std::size_t first, std::size_t last) {
-      SCOPED_TRACE(testing::Message() << "arguments " << first << " to " << last);
-      for (std::size_t i = first; i <= last; ++i)
-        if (arguments[i - 1].wrong) call.with(i, *arguments[i - 1].wrong);
-      reports.clear();
-      EXPECT_EQ(call(), -int(first));
-      EXPECT_EQ(reports, (std::vector<Report>{{name, first}}));
-      EXPECT_EQ(call.results(), call.untouched());
-      return call;
-    };
-    auto checker = routine.call(7, "jorv_lapack_errchk_");
-    for (std::size_t i = 1; i <= arguments.size(); ++i) {
-      if (!arguments[i - 1].wrong) continue;
-      spoiled(routine.call(7), i, i);
-      spoiled(routine.call(7), i, arguments.size());
-      if (checker) EXPECT_EQ(spoiled(checker, i, i).returned(), 1);
-    }
-    if (!checker) return;
-    EXPECT_EQ(checker(), 0);
-    EXPECT_EQ(checker.returned(), 0);
-  });
+TEST_P(EveryRoutine, TheFirstWrongArgumentIsReportedAndNothingIsTouched) {
+  std::string name = capitals(routine.name);
+  name.resize(std::max<std::size_t>(6, name.size()), ' ');
+  if (!routine.reported.empty()) name = routine.reported;
+  const auto arguments = routine.arguments(7);
+  const auto spoiled = [&](auto call, std::size_t first, std::size_t last) {
+    SCOPED_TRACE(testing::Message() << "arguments " << first << " to " << last);
+    for (std::size_t i = first; i <= last; ++i)
+      if (arguments[i - 1].wrong) call.with(i, *arguments[i - 1].wrong);
+    reports.clear();
+    EXPECT_EQ(call(), -int(first));
+    EXPECT_EQ(reports, (std::vector<Report>{{name, first}}));
+    EXPECT_EQ(call.results(), call.untouched());
+    return call;
+  };
+  auto checker = routine.call(7, "jorv_lapack_errchk_");
+  for (std::size_t i = 1; i <= arguments.size(); ++i) {
+    if (!arguments[i - 1].wrong) continue;
+    spoiled(routine.call(7), i, i);
+    spoiled(routine.call(7), i, arguments.size());
+    if (checker) EXPECT_EQ(spoiled(checker, i, i).returned(), 1);
+  }
+  if (!checker) return;
+  EXPECT_EQ(checker(), 0);
+  EXPECT_EQ(checker.returned(), 0);
 }
 
-TEST(LapackTables, NothingIsAnOrderToo) {
-  each_routine([](const Routine& routine) {
-    EXPECT_EQ(routine.call(0)(), 0);
-    EXPECT_TRUE(reports.empty());
-  });
+TEST_P(EveryRoutine, NothingIsAnOrderToo) {
+  EXPECT_EQ(routine.call(0)(), 0);
+  EXPECT_TRUE(reports.empty());
 }
 
 // A query tells the best length of a work area; the least length will do as well.
-TEST(LapackTables, WorkAreasOfTheLeastAndOfTheBestLengthSuffice) {
-  each_routine([&](const Routine& routine) {
-    for (const int n : {1, 7, 150}) {
-      SCOPED_TRACE("order " + std::to_string(n));
-      const auto arguments = routine.arguments(n);
-      auto query = routine.call(n), best = routine.call(n), least = routine.call(n);
-      bool asks = false;
-      for (std::size_t i = 2; i <= arguments.size(); ++i)
-        if (arguments[i - 1].is_length) query.with(i, -1), asks = true;
-      if (!asks) return;
-      EXPECT_EQ(query(), 0);
-      EXPECT_EQ(query.results(), query.untouched());
-      for (std::size_t i = 2; i <= arguments.size(); ++i) {
-        if (!arguments[i - 1].is_length) continue;
-        const double length = query.first(i - 1);
-        EXPECT_GE(length, arguments[i - 1].value);
-        best.with(i, length);
-      }
-      EXPECT_EQ(best(), 0);
-      EXPECT_EQ(least(), 0);
-      expect_same(least.results(), best.results());
+TEST_P(EveryRoutine, WorkAreasOfTheLeastAndOfTheBestLengthSuffice) {
+  for (const int n : {1, 7, 150}) {
+    SCOPED_TRACE("order " + std::to_string(n));
+    const auto arguments = routine.arguments(n);
+    auto query = routine.call(n), best = routine.call(n), least = routine.call(n);
+    bool asks = false;
+    for (std::size_t i = 2; i <= arguments.size(); ++i)
+      if (arguments[i - 1].is_length) query.with(i, -1), asks = true;
+    if (!asks) return;
+    EXPECT_EQ(query(), 0);
+    EXPECT_EQ(query.results(), query.untouched());
+    for (std::size_t i = 2; i <= arguments.size(); ++i) {
+      if (!arguments[i - 1].is_length) continue;
+      const double length = query.first(i - 1);
+      EXPECT_GE(length, arguments[i - 1].value);
+      best.with(i, length);
     }
-  });
+    EXPECT_EQ(best(), 0);
+    EXPECT_EQ(least(), 0);
+    expect_same(least.fixed_results(), best.fixed_results());
+  }
 }
 
 // Each request is refused alone, and then together with all that follow. The order is large enough for teams.
-TEST(LapackTables, WithoutMemoryTheResultIsRightOrTheCallSaysSo) {
-  each_routine([](const Routine& routine) {
-    const int n = factorizations.contains(routine.name) ? 400 : 150;
-    auto wanted = routine.call(n);
-    EXPECT_EQ(wanted(), 0);
-    const Report refusal{capitals(routine.name), 1089};
-    int buffers;
-    const std::int64_t held = jorv_serv_mem_stat(&buffers);
-    void* (*const usual)(std::size_t) = std::exchange(tervam_malloc, allocate);
-    for (const bool alone : {true, false})
-      for (first_refused = 1;; first_refused += 1 + first_refused / 8) {
-        SCOPED_TRACE(testing::Message() << "request " << first_refused << (alone ? "" : " and all later"));
-        last_refused = alone ? first_refused : INT32_MAX;
-        requests = 0;
-        reports.clear();
-        auto call = routine.call(n);
-        const int info = call();
-        const bool refused = !reports.empty() && reports.back() == refusal;
-        EXPECT_EQ(info, refused && call.has_info() ? -1023 : 0);
-        expect_same(call.results(), refused ? call.untouched() : wanted.results());
-        EXPECT_EQ(jorv_serv_mem_stat(&buffers), held);
-        if (requests < first_refused) break;
-      }
-    tervam_malloc = usual;
-  });
+TEST_P(EveryRoutine, WithoutMemoryTheResultIsRightOrTheCallSaysSo) {
+  const int n = routine.tells_progress ? 400 : 150;
+  auto wanted = routine.call(n);
+  EXPECT_EQ(wanted(), 0);
+  const Report refusal{capitals(routine.name), 1089};
+  int buffers;
+  const std::int64_t held = jorv_serv_mem_stat(&buffers);
+  void* (*const usual)(std::size_t) = std::exchange(tervam_malloc, allocate);
+  for (const bool alone : {true, false})
+    for (first_refused = 1;; first_refused += 1 + first_refused / 8) {
+      SCOPED_TRACE(testing::Message() << "request " << first_refused << (alone ? "" : " and all later"));
+      last_refused = alone ? first_refused : INT32_MAX;
+      requests = 0;
+      reports.clear();
+      auto call = routine.call(n);
+      const int info = call();
+      const bool refused = !reports.empty() && reports.back() == refusal;
+      EXPECT_EQ(info, refused && call.has_info() ? -1023 : 0);
+      if (refused) expect_same(call.results(), call.untouched());
+      else expect_same(call.fixed_results(), wanted.fixed_results());
+      EXPECT_EQ(jorv_serv_mem_stat(&buffers), held);
+      if (requests < first_refused) break;
+    }
+  tervam_malloc = usual;
 }
 
-TEST(LapackTables, FactorizationsTellTheirProgressAndStop) {
-  each_routine([](const Routine& routine) {
-    if (!factorizations.contains(routine.name)) return;
-    for (const int threads : {1, 4}) {
-      SCOPED_TRACE(testing::Message() << threads << " threads");
-      jorv_serv_set_num_threads(threads);
-      const auto run = [&](std::size_t stop) {
-        progress.clear();
-        stop_at = stop;
-        EXPECT_EQ(routine.call(500)(), 0);
-        stop_at = 0;
-        return progress.size();
-      };
-      const std::size_t all = run(0);
-      int last = 0;
-      for (const Progress& report : progress) {
-        last = std::max(last, report.step);
-        EXPECT_EQ(report.stage,
-                  (routine.name == "dgbtrf" && threads == 1 ? "X" : "") + capitals(routine.name));
-        EXPECT_TRUE(report.thread >= 0 && report.thread < threads);
-      }
-      EXPECT_EQ(last, 500);
-      for (const std::size_t stop : {std::size_t{1}, all / 2 + 1, all}) EXPECT_EQ(run(stop), stop);
+TEST_P(EveryRoutine, FactorizationsTellTheirProgressAndStop) {
+  if (!routine.tells_progress) return;
+  for (const int threads : {1, 4}) {
+    SCOPED_TRACE(testing::Message() << threads << " threads");
+    jorv_serv_set_num_threads(threads);
+    const auto run = [&](std::size_t stop) {
+      progress.clear();
+      stop_at = stop;
+      EXPECT_EQ(routine.call(500)(), 0);
+      stop_at = 0;
+      return progress.size();
+    };
+    const std::size_t all = run(0);
+    int last = 0;
+    for (const Progress& report : progress) {
+      last = std::max(last, report.step);
+      EXPECT_EQ(report.stage, (routine.name == "dgbtrf" && threads == 1 ? "X" : "") + capitals(routine.name));
+      EXPECT_TRUE(report.thread >= 0 && report.thread < threads);
     }
-  });
+    EXPECT_EQ(last, 500);
+    for (const std::size_t stop : {std::size_t{1}, all / 2 + 1, all}) EXPECT_EQ(run(stop), stop);
+  }
+}
+
+// A host may trap these three.
+TEST_P(EveryRoutine, AWellScaledCallRaisesNoException) {
+  if (routine.meets_infinities) return;
+  jorv_serv_set_num_threads(1);  // each thread has its own flags
+  for (const int n : {0, 1, 2, 7, 150}) {
+    auto call = routine.call(n);
+    std::feclearexcept(FE_ALL_EXCEPT);
+    call();
+    EXPECT_EQ(std::fetestexcept(FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW), 0) << "order " << n;
+  }
 }
 
 }  // namespace

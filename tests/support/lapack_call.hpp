@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -20,6 +21,34 @@ struct Argument {
   std::optional<int> wrong{};
   long size = 0, rows = 0;
   bool is_length = false;  // of the work area before it: `value` is the least that will do
+  std::function<double(long row, long column)> entry{};
+  enum Result { Fixed, UpToSign, Free } result = Fixed;
+
+  // An array with other contents than the usual ones; rows and columns count from 0.
+  Argument filled(std::function<double(long row, long column)> with) const {
+    return changed([&](Argument& a) { a.entry = std::move(with); });
+  }
+  Argument filled(double with) const {
+    return filled([=](long, long) { return with; });
+  }
+  Argument refusing(int other) const {
+    return changed([&](Argument& a) { a.wrong = other; });
+  }
+  // Results that depend on the route: in their signs alone, as singular vectors do, or altogether, as a
+  // matrix that is destroyed. A call that is refused must leave these untouched too.
+  Argument up_to_sign() const {
+    return changed([](Argument& a) { a.result = UpToSign; });
+  }
+  Argument destroyed() const {
+    return changed([](Argument& a) { a.result = Free; });
+  }
+
+ private:
+  template <class Change>
+  Argument changed(Change change) const {
+    Argument copy = *this;
+    return change(copy), copy;
+  }
 };
 
 inline Argument letter(char value) { return {Argument::Letter, double(value), '?'}; }
@@ -81,18 +110,9 @@ class Call {
   }
 
   // What the last call left in everything but work areas, their lengths and INFO, and what it found there.
-  std::vector<double> results() const {
-    std::vector<double> all;
-    for (std::size_t i = 0; i < arguments_.size(); ++i) {
-      const Argument& a = arguments_[i];
-      if (a.kind == Argument::Work || a.kind == Argument::IntegerWork || a.kind == Argument::Info ||
-          a.is_length)
-        continue;
-      all.insert(all.end(), doubles_[i].begin(), doubles_[i].end());
-      all.insert(all.end(), integers_[i].begin(), integers_[i].end());
-    }
-    return all;
-  }
+  std::vector<double> results() const { return gather(false); }
+  // The same, as far as it does not depend on the route.
+  std::vector<double> fixed_results() const { return gather(true); }
   std::vector<double> untouched() const {
     Call fresh = *this;
     fresh.fill();
@@ -101,6 +121,20 @@ class Call {
   explicit operator bool() const { return routine_; }
 
  private:
+  std::vector<double> gather(bool fixed) const {
+    std::vector<double> all;
+    for (std::size_t i = 0; i < arguments_.size(); ++i) {
+      const Argument& a = arguments_[i];
+      if (a.kind == Argument::Work || a.kind == Argument::IntegerWork || a.kind == Argument::Info ||
+          a.is_length || (fixed && a.result == Argument::Free))
+        continue;
+      for (const double x : doubles_[i])
+        all.push_back(fixed && a.result == Argument::UpToSign ? std::abs(x) : x);
+      all.insert(all.end(), integers_[i].begin(), integers_[i].end());
+    }
+    return all;
+  }
+
   void fill() {
     const std::size_t n = arguments_.size();
     doubles_.assign(n, {});
@@ -121,12 +155,13 @@ class Call {
         case Argument::Work: doubles.assign(size, 0); break;
         case Argument::Integers:
         case Argument::IntegerWork:
-          for (int k = 1; k <= size; ++k) integers.push_back(k);
+          for (long k = 0; k < size; ++k) integers.push_back(Int(a.entry ? a.entry(k, 0) : double(k + 1)));
           break;
         case Argument::Doubles:  // symmetric, positive definite, and good as triangular factors too
           for (long k = 0; k < size; ++k) {
             const long row = k % a.rows, column = k / a.rows;
-            doubles.push_back(1.0 / double(1 + std::abs(row - column)) + (row == column ? 4 : 0));
+            doubles.push_back(a.entry ? a.entry(row, column)
+                                      : 1.0 / double(1 + std::abs(row - column)) + (row == column ? 4 : 0));
           }
       }
       doubles_[i] = doubles;  // a copy has no room to spare
@@ -143,8 +178,20 @@ class Call {
 
 struct Routine {
   std::string name;
-  std::vector<Argument> (*arguments)(int n);
+  std::vector<Argument> (*of_order)(int n);
+  std::string family{}, reported{};
+  int least_order = 0, largest_order = 1000;
+  bool tells_progress = false, meets_infinities = false;
 
+  // What a line may add about its routine.
+  Routine with_progress() { return tells_progress = true, *this; }      // a factorization that can be stopped
+  Routine with_infinities() { return meets_infinities = true, *this; }  // by design, so it raises exceptions
+  Routine reported_as(const char* other) { return reported = other, *this; }  // not padded to six capitals
+  Routine orders(int least, int largest = 1000) {
+    return least_order = least, largest_order = largest, *this;
+  }
+
+  std::vector<Argument> arguments(int n) const { return of_order(std::clamp(n, least_order, largest_order)); }
   Call<std::int32_t> call(int n) const { return {symbol(name + "_"), arguments(n)}; }
   // Of a form with 64-bit integers, such as jorv_lapack_<name>.
   Call<std::int64_t> call(int n, const std::string& prefix) const {

@@ -1,26 +1,28 @@
-// The LAPACK kernels of every set that this machine can run.
+// One table of LAPACK kernels in every set that this machine can run:
+//   for (const auto& set : SETS_OF(norms)) ... set.name ... set->xdlange(...)
 #pragma once
 
 #include <cstring>
 
-#include "lapack_ps/kernels.hpp"
+#include "lapack_ps/table.hpp"
 #include "support/sets.hpp"
 
+template <class Table>
 struct LapackKernelSet {
   const char* name;
-  const lapack::ps::Norms& norms;
-  const lapack::ps::Small& small;
-  const lapack::ps::Lu& lu;
+  const Table* table;
+
+  const Table* operator->() const { return table; }
 };
 
-inline std::vector<LapackKernelSet> lapack_kernel_sets() {
-  std::vector<LapackKernelSet> sets;
-  for (const KernelSet& set : kernel_sets()) {
-#define SET_ROW(which, ...)           \
-  if (!std::strcmp(set.name, #which)) \
-    sets.push_back({#which, lapack::ps::which::norms, lapack::ps::which::small, lapack::ps::which::lu});
-    LAPACK_KERNEL_SETS(SET_ROW)
-#undef SET_ROW
-  }
+template <class Table>
+std::vector<LapackKernelSet<Table>> those_that_run(std::initializer_list<LapackKernelSet<Table>> all) {
+  std::vector<LapackKernelSet<Table>> sets;
+  for (const KernelSet& running : kernel_sets())
+    for (const auto& set : all)
+      if (!std::strcmp(set.name, running.name)) sets.push_back(set);
   return sets;
 }
+
+#define NAMED_TABLE(set, table) LapackKernelSet{#set, &lapack::ps::set::table},
+#define SETS_OF(table) those_that_run({LAPACK_KERNEL_SETS(NAMED_TABLE, table)})

@@ -3,6 +3,8 @@
 
 #include <vector>
 
+#include "lapack_ps/lu.hpp"
+#include "lapack_ps/small.hpp"
 #include "support/lapack_sets.hpp"
 
 namespace {
@@ -24,12 +26,12 @@ TEST(SmallKernels, CompletePivotingTakesTheLastOfTheLargest) {
       {2, {1, -1, 1, 1}, 0, {1, 1, -1, 2}, {2, 2}, {2, 2}},
       {3, std::vector<double>(9), 3, {smallest, 0, 0, 0, smallest, 0, 0, 0, smallest}, {3, 3, 3}, {3, 3, 3}},
       {2, {0x1p60, 0, 0, 1}, 2, {0x1p60, 0, 0, 0x1p8}, {1, 2}, {1, 2}}};
-  for (const LapackKernelSet& set : lapack_kernel_sets())
+  for (const auto& set : SETS_OF(small))
     for (const Case& c : cases) {
       SCOPED_TRACE(testing::Message() << set.name << " case " << &c - cases);
       std::vector<double> a = c.a;
       std::vector<idx> ipiv(c.n), jpiv(c.n);
-      EXPECT_EQ(set.small.dgetc2(c.n, {a.data(), c.n}, ipiv.data(), jpiv.data()), c.info);
+      EXPECT_EQ(set->dgetc2(c.n, {a.data(), c.n}, ipiv.data(), jpiv.data()), c.info);
       EXPECT_EQ(a, c.factors);
       EXPECT_EQ(ipiv, c.ipiv);
       EXPECT_EQ(jpiv, c.jpiv);
@@ -47,7 +49,7 @@ TEST(SmallKernels, LeavesAndUpdatesFindExactFactors) {
   struct Case {
     idx m, k, n;  // rows; columns of the panel and beside it
   };
-  for (const LapackKernelSet& set : lapack_kernel_sets())
+  for (const auto& set : SETS_OF(lu))
     for (const auto [m, k, n] :
          {Case{1, 1, 0}, {10, 10, 0}, {45, 7, 0}, {8, 8, 3}, {71, 8, 13}, {463, 96, 21}}) {
       SCOPED_TRACE(testing::Message() << set.name << ' ' << m << " x " << k << " and " << n);
@@ -62,8 +64,8 @@ TEST(SmallKernels, LeavesAndUpdatesFindExactFactors) {
         }
       std::vector<idx> ipiv(k), row(m);
       for (idx i = 0; i < m; ++i) row[i] = leaf ? m - i : i + 1;
-      if (leaf) EXPECT_EQ(set.lu.lu_leaf(m, k, a, ipiv.data()), 0);
-      else set.lu.lu_update(m, n, k, a, a.from(1, k + 1));
+      if (leaf) EXPECT_EQ(set->lu_leaf(m, k, a, ipiv.data()), 0);
+      else set->lu_update(m, n, k, a, a.from(1, k + 1));
       for (idx j = 0; leaf && j < k; ++j) std::swap(row[j], row.at(ipiv[j] - 1));
       int wrong = 0;
       for (idx j = 1; j <= k + n; ++j)

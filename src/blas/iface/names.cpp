@@ -4,7 +4,7 @@
 #include "blas/blas.hpp"
 #include "blas/kernel/descriptor_names.hpp"
 
-#define DRIVER(name, count) BY_ADDRESS(jorv_blas_##name, count, blas::name, edge::Internal)
+#define DRIVER(name, count) BY_ADDRESS(jorv_blas_##name, count, blas::name, idx)
 DRIVER(ddot, 5)
 DRIVER(dsdot, 5)
 DRIVER(daxpy, 6)
@@ -24,7 +24,7 @@ DRIVER(dsyr2k, 12)
 DRIVER(dtrmm, 11)
 DRIVER(dtrsm, 11)
 
-#define DISPATCHED(name, count, ...) BY_ADDRESS(jorv_blas_##name, count, blas::name, edge::Internal)
+#define DISPATCHED(name, count, ...) BY_ADDRESS(jorv_blas_##name, count, blas::name, idx)
 LEVEL1_KERNELS(DISPATCHED)
 LEVEL2_KERNELS(DISPATCHED)
 LEVEL3_KERNELS(DISPATCHED)

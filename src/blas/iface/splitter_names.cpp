@@ -7,7 +7,7 @@ namespace {
 template <class Result, class... A>
 Result split(Result (*splitter)(idx, A...), idx threads, void* const* p) {
   const auto rest = [=](A... arguments) { return splitter(threads, arguments...); };
-  return edge::Of<decltype(rest)>::template call<edge::Internal>(rest, p);
+  return edge::Of<decltype(rest)>::template call<idx>(rest, p);
 }
 
 }  // namespace

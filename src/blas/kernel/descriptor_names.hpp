@@ -23,5 +23,5 @@
     const auto call = [&](GEMM_ARGUMENTS) {                                                           \
       return scope::xdgemm_par(ta, tb, m, n, k, alpha, a, b, beta, c, version, *desc);                \
     };                                                                                                \
-    return edge::Of<decltype(call)>::call<edge::Internal>(call, p);                                   \
+    return edge::Of<decltype(call)>::call<idx>(call, p);                                              \
   }

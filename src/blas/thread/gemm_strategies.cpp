@@ -1,8 +1,8 @@
 // One thread's part of a matrix product, by the plan that the whole team follows. Loops with a barrier in
 // them run over counts that all threads share, never over a thread's own.
 #include "base/edge.hpp"
-#include "base/scratch.hpp"
 #include "blas/thread/gemm_plan.hpp"
+#include "serv/scratch.hpp"
 
 namespace blas {
 namespace {
@@ -184,7 +184,7 @@ constexpr struct {
 
 Product product_at(void* const* p) {
   const auto together = [](GEMM_ARGUMENTS) { return Product{{ta, tb, m, n, k, alpha, a, b, beta, c}}; };
-  return edge::Of<decltype(together)>::call<edge::Internal>(together, p);
+  return edge::Of<decltype(together)>::call<idx>(together, p);
 }
 
 }  // namespace

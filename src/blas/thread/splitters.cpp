@@ -1,9 +1,9 @@
 #include "blas/thread/splitters.hpp"
 
-#include "base/scratch.hpp"
 #include "base/team.hpp"
 #include "blas/blas.hpp"
 #include "blas/thread/settings.hpp"
+#include "serv/scratch.hpp"
 
 namespace blas {
 namespace {

@@ -4,8 +4,8 @@
 #include <initializer_list>
 #include <string_view>
 
-#include "base/views.hpp"
-#include "serv/services.hpp"
+#include "base/letters.hpp"
+#include "serv/report.hpp"
 
 namespace lapack {
 
@@ -28,12 +28,31 @@ struct Test {
   int position;
 };
 
-using Handler = decltype(serv::xerbla);
-inline constexpr int not_enough_memory = 1089;  // a code for it; the small ones are positions
-[[gnu::cold]] void report(Handler& handler, std::string_view name, int code);
+// The common tests; any other is written {what is wrong, position}.
+INLINE constexpr Test letter(char given, const char* capitals, int position) {
+  return {!is_any(given, capitals), position};
+}
+template <class Option>
+INLINE constexpr Test letter(char given, int position) {
+  return letter(given, letters<Option>, position);
+}
+INLINE constexpr Test size(idx n, int position) { return {n < 0, position}; }
+INLINE constexpr Test between(idx n, idx least, idx most, int position) {
+  return {n < least || n > most, position};
+}
+// The leading dimension is at least 1 and has room for the rows.
+template <class T>
+INLINE constexpr Test holds(Mat<T> a, idx rows, int position) {
+  return {a.ld < max(1, rows), position};
+}
+// The length of a work area is at least `least`, or it is -1, which asks for the best one.
+INLINE constexpr Test enough(idx length, idx least, int position) {
+  return {length < least && length != -1, position};
+}
 
 // Reports the first test that found something wrong and returns minus its position, or 0. The name goes to
 // the error handler as it stands; LAPACK pads its names to six characters.
-Info first_wrong(std::string_view name, std::initializer_list<Test> tests, Handler& handler = serv::xerbla);
+Info first_wrong(std::string_view name, std::initializer_list<Test> tests,
+                 serv::XerblaHandler handler = serv::xerbla);
 
 }  // namespace lapack

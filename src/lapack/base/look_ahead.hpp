@@ -10,11 +10,11 @@
 // faster.
 #pragma once
 
-#include "base/scratch.hpp"
 #include "base/team.hpp"
 #include "base/waiting.hpp"
 #include "lapack/base/panel_queue.hpp"
 #include "lapack/base/worker.hpp"
+#include "serv/scratch.hpp"
 
 namespace lapack {
 

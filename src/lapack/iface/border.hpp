@@ -59,9 +59,9 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
 
 // The outer form of a checker writes INFO and tells whether it found anything.
 template <class F, std::size_t Count>
-INLINE edge::Internal check(F checker, void* const (&p)[Count]) {
-  call<None, edge::Internal>(checker, p);
-  return *static_cast<const edge::Internal*>(p[Count - 1]) != 0;
+INLINE idx check(F checker, void* const (&p)[Count]) {
+  call<None, idx>(checker, p);
+  return *static_cast<const idx*>(p[Count - 1]) != 0;
 }
 
 }  // namespace lapack::border
@@ -82,16 +82,16 @@ INLINE edge::Internal check(F checker, void* const (&p)[Count]) {
 #define INTERNAL_AS(symbol, count, handlers, function)
 #define CHECKER(name, count)
 #else
-#define INTERNAL_AS(symbol, count, handlers, function)                                           \
-  EXPORT lapack::border::Result<decltype(function), edge::Internal> symbol(PARAMETERS_##count) { \
-    using namespace lapack::border;                                                              \
-    void* const p[]{ARGUMENTS_##count};                                                          \
-    return call<(handlers), edge::Internal>(function, p);                                        \
+#define INTERNAL_AS(symbol, count, handlers, function)                                \
+  EXPORT lapack::border::Result<decltype(function), idx> symbol(PARAMETERS_##count) { \
+    using namespace lapack::border;                                                   \
+    void* const p[]{ARGUMENTS_##count};                                               \
+    return call<(handlers), idx>(function, p);                                        \
   }
-#define CHECKER(name, count)                                            \
-  EXPORT edge::Internal jorv_lapack_errchk_##name(PARAMETERS_##count) { \
-    void* const p[]{ARGUMENTS_##count};                                 \
-    return lapack::border::check(lapack::errchk_##name, p);             \
+#define CHECKER(name, count)                                 \
+  EXPORT idx jorv_lapack_errchk_##name(PARAMETERS_##count) { \
+    void* const p[]{ARGUMENTS_##count};                      \
+    return lapack::border::check(lapack::errchk_##name, p);  \
   }
 #endif
 
@@ -114,7 +114,14 @@ INLINE edge::Internal check(F checker, void* const (&p)[Count]) {
   INTERNAL_AS(jorv_lapack_ao_##name, count, handlers, lapack::ao_##name)                                 \
   CHECKER(name, count)
 
-// A kernel of lapack_ps, whose other names come with its table.
+// The inner names of a kernel in a table of lapack_ps: the one that chooses by the processor, and each set's.
+#define OF_SET(set, table, name, count) \
+  INTERNAL_AS(jorv_lapack_ps_##set##_##name, count, None, lapack::ps::set::table.name)
+#define PER_SET(table, name, count)                                 \
+  INTERNAL_AS(jorv_lapack_ps_##name, count, None, lapack::ps::name) \
+  LAPACK_KERNEL_SETS(OF_SET, table, name, count)
+
+// The public names of such a kernel.
 #define PER_PROCESSOR(name, NAME, count, ...) \
   PUBLIC(name, NAME, count, None, nullptr, lapack::name, __VA_ARGS__)
 

@@ -45,7 +45,7 @@ bool make_copies(const char* name, std::span<const Integers> kinds, std::span<vo
   for (std::size_t i = 0; i < kinds.size(); ++i) {
     if (make(kinds[i], {pointers.data()}, copies[i])) continue;
     std::for_each(copies, copies + i, release);
-    report(cdecl_xerbla, name, not_enough_memory);
+    serv::report(cdecl_xerbla, name, serv::not_enough_memory);
     return false;
   }
   // Only now: the sizes above are read through these pointers.

@@ -7,10 +7,10 @@
 namespace lapack {
 
 static Info errchk_dgetrf(idx m, idx n, DMat a, Array<idx>) {
-  return first_wrong("DGETRF", {{m < 0, 1}, {n < 0, 2}, {a.ld < max(1, m), 4}}, cdecl_xerbla);
+  return first_wrong("DGETRF", {size(m, 1), size(n, 2), holds(a, m, 4)}, cdecl_xerbla);
 }
 static Info errchk_dgetf2(idx m, idx n, DMat a, Array<idx>) {
-  return first_wrong("DGETF2", {{m < 0, 1}, {n < 0, 2}, {a.ld < max(1, m), 4}}, cdecl_xerbla);
+  return first_wrong("DGETF2", {size(m, 1), size(n, 2), holds(a, m, 4)}, cdecl_xerbla);
 }
 
 }  // namespace lapack
@@ -37,5 +37,6 @@ LAPACK(dgesvx, DGESVX, 22, Errors, PIVOTS(9, a[3]), WORK(21, a[3]))
 LAPACK(dgeequ, DGEEQU, 10, Errors)
 LAPACK(dgeequb, DGEEQUB, 10, Errors)
 LAPACK(dlaqge, DLAQGE, 10, Errors)
+PER_SET(small, dgetc2, 6)
 PER_PROCESSOR(dgetc2, DGETC2, 6, OUT(4, a[1]), OUT(5, a[1]))
 LAPACK(dgesc2, DGESC2, 7, Errors, IN(5, a[1]), IN(6, a[1]))

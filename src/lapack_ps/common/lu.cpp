@@ -1,9 +1,9 @@
 // The innermost steps of the LU factorization for one processor: some columns at a time, with few passes over
 // them.
-#include "base/scratch.hpp"
+#include "lapack_ps/lu.hpp"
 #include "blas/kernel/common/gemm/tile.hpp"
-#include "lapack/kernel/auxiliary/machine.hpp"
-#include "lapack_ps/kernels.hpp"
+#include "lapack/base/machine.hpp"
+#include "serv/scratch.hpp"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Norms of general and symmetric matrices for one processor.
-#include "lapack/kernel/norms/norms.hpp"
+#include "lapack_ps/norms.hpp"
 #include "blas/kernel/common/lanes.hpp"
-#include "lapack_ps/kernels.hpp"
+#include "lapack/base/fold.hpp"
 
 namespace {
 
@@ -153,6 +153,20 @@ double xdlansy(char norm, char uplo, idx n, CMat a, DArray work) {
   return value;
 }
 
+void add_magnitudes(idx n, double factor, CArray x, DArray w) {
+  for (idx i = 1; i <= n; ++i) w(i) += __builtin_fabs(x(i)) * factor;
+}
+
+double dot_magnitudes(idx n, CArray x, CArray y) {
+  double sum = 0;
+#pragma omp simd reduction(+ : sum)
+  for (idx i = 1; i <= n; ++i) sum += __builtin_fabs(x(i) * y(i));
+  return sum;
+}
+
 }  // namespace
 
-constinit const lapack::ps::Norms lapack::ps::SET::norms{.xdlange = ::xdlange, .xdlansy = ::xdlansy};
+constinit const lapack::ps::Norms lapack::ps::SET::norms{.xdlange = ::xdlange,
+                                                         .xdlansy = ::xdlansy,
+                                                         .add_magnitudes = ::add_magnitudes,
+                                                         .dot_magnitudes = ::dot_magnitudes};

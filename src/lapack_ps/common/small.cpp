@@ -1,8 +1,8 @@
 // Factorizations of small systems for one processor.
+#include "lapack_ps/small.hpp"
 #include "blas/kernel/common/lanes.hpp"
 #include "blas/kernel/kernels.hpp"
-#include "lapack/kernel/auxiliary/machine.hpp"
-#include "lapack_ps/kernels.hpp"
+#include "lapack/base/machine.hpp"
 
 namespace {
 

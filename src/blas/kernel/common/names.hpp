@@ -10,4 +10,4 @@
 #define SYMBOL(name) SYMBOL_IN(SET, name)
 
 // The name, the number of its arguments, and the function or lambda that has its contract.
-#define NAME(name, count, ...) BY_ADDRESS(SYMBOL(name), count, (__VA_ARGS__), edge::Internal)
+#define NAME(name, count, ...) BY_ADDRESS(SYMBOL(name), count, (__VA_ARGS__), idx)

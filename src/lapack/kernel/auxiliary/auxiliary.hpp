@@ -2,7 +2,7 @@
 #pragma once
 
 #include "lapack/base/check.hpp"
-#include "lapack/kernel/auxiliary/machine.hpp"
+#include "lapack/base/machine.hpp"
 
 namespace lapack {
 

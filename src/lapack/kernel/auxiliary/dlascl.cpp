@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "blas/blas.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 
 namespace lapack {
@@ -27,10 +28,10 @@ Info dlascl(char type, idx kl, idx ku, double cfrom, double cto, idx m, idx n, D
   type = upper(type);
   const bool band = is_any(type, "BQZ"), symmetric_band = is_any(type, "BQ");
   const idx band_rows = type == 'B' ? kl + 1 : type == 'Q' ? ku + 1 : 2 * kl + ku + 1;
-  if (Info bad = first_wrong("DLASCL", {{!is_any(type, "GLUHBQZ"), 1},
+  if (Info bad = first_wrong("DLASCL", {letter(type, "GLUHBQZ", 1),
                                         {cfrom == 0 || std::isnan(cfrom), 4},
                                         {std::isnan(cto), 5},
-                                        {m < 0, 6},
+                                        size(m, 6),
                                         {n < 0 || (symmetric_band && n != m), 7},
                                         {!band && a.ld < max(1, m), 9},
                                         {band && (kl < 0 || kl > max(m - 1, 0)), 2},
@@ -44,22 +45,21 @@ Info dlascl(char type, idx kl, idx ku, double cfrom, double cto, idx m, idx n, D
   for (bool done = false; !done;) {
     const double smaller_from = cfrom * small, smaller_to = cto / big;
     const bool from_is_infinite = smaller_from == cfrom, to_is_extreme = smaller_to == cto;
-    double factor = from_is_infinite || !to_is_extreme ? cto / cfrom : cto;
-    done = true;
-    if (!from_is_infinite && !to_is_extreme) {
-      if (std::abs(smaller_from) > std::abs(cto)) {
-        factor = small;
-        cfrom = smaller_from;
-        done = false;
-      } else if (std::abs(smaller_to) > std::abs(cfrom)) {
-        factor = big;
-        cto = smaller_to;
-        done = false;
-      }
+    const bool ordinary = !from_is_infinite && !to_is_extreme;
+    double factor;
+    if (ordinary && std::abs(smaller_from) > std::abs(cto)) {
+      factor = small;
+      cfrom = smaller_from;
+    } else if (ordinary && std::abs(smaller_to) > std::abs(cfrom)) {
+      factor = big;
+      cto = smaller_to;
+    } else {
+      factor = from_is_infinite || !to_is_extreme ? cto / cfrom : cto;
+      done = true;
     }
     for (idx j = 1; j <= n; ++j) {
       const auto [first, last] = stored_rows(type, kl, ku, m, n, j);
-      for (idx i = first; i <= last; ++i) a(i, j) *= factor;
+      blas::dscal(last - first + 1, factor, a.down(first, j));
     }
   }
   return 0;

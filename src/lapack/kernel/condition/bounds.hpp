@@ -3,24 +3,17 @@
 
 #include <cmath>
 
-#include "lapack/kernel/auxiliary/machine.hpp"
+#include "lapack/base/machine.hpp"
 #include "lapack/kernel/condition/estimate.hpp"
 #include "lapack/kernel/triangular/storage.hpp"
+#include "lapack_ps/norms.hpp"
 
 namespace lapack {
 
 // w := w + |op(A)| |x| for the part of A that stands in one column.
 inline void add_magnitudes(Op op, idx j, const Column& column, CArray x, DArray w) {
-  const CArray a = column.p;
-  if (op == NoTrans) {
-    const double xj = std::abs(x(j));
-    for (idx i = 1; i <= column.n; ++i) w(column.row + i - 1) += std::abs(a(i)) * xj;
-  } else {
-    double sum = 0;
-#pragma omp simd reduction(+ : sum)
-    for (idx i = 1; i <= column.n; ++i) sum += std::abs(a(i)) * std::abs(x(column.row + i - 1));
-    w(j) += sum;
-  }
+  if (op == NoTrans) ps::add_magnitudes(column.n, std::abs(x(j)), column.p, w.from(column.row));
+  else w(j) += ps::dot_magnitudes(column.n, column.p, x.from(column.row));
 }
 
 // A system op(A) X = B tells its order n and op, and

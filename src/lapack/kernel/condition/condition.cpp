@@ -1,6 +1,6 @@
 #include "lapack/kernel/condition/condition.hpp"
 
-#include "lapack/kernel/auxiliary/machine.hpp"
+#include "lapack/base/machine.hpp"
 #include "lapack/kernel/condition/estimate.hpp"
 #include "lapack/kernel/triangular/scaled.hpp"
 
@@ -22,8 +22,7 @@ double reciprocal_condition(const Storage& a, char norm, DArray work, Array<idx>
 }  // namespace
 
 Info dgecon(char norm, idx n, CMat a, double anorm, double& rcond, DArray work, Array<idx> iwork) {
-  if (Info bad = first_wrong("DGECON",
-                             {{!is_any(norm, "1OI"), 1}, {n < 0, 2}, {a.ld < max(1, n), 4}, {anorm < 0, 5}}))
+  if (Info bad = first_wrong("DGECON", {letter(norm, "1OI", 1), size(n, 2), holds(a, n, 4), {anorm < 0, 5}}))
     return bad;
   rcond = n == 0;
   if (n == 0 || anorm == 0) return 0;
@@ -44,21 +43,16 @@ Info dgecon(char norm, idx n, CMat a, double anorm, double& rcond, DArray work, 
 }
 
 Info dtrcon(char norm, char uplo, char diag, idx n, CMat a, double& rcond, DArray work, Array<idx> iwork) {
-  if (Info bad = first_wrong("DTRCON", {{!is_any(norm, "1OI"), 1},
-                                        {!is_any(uplo, letters<Uplo>), 2},
-                                        {!is_any(diag, letters<Diag>), 3},
-                                        {n < 0, 4},
-                                        {a.ld < max(1, n), 6}}))
+  if (Info bad = first_wrong("DTRCON", {letter(norm, "1OI", 1), letter<Uplo>(uplo, 2), letter<Diag>(diag, 3),
+                                        size(n, 4), holds(a, n, 6)}))
     return bad;
   rcond = reciprocal_condition(FullTriangle(as<Uplo>(uplo), as<Diag>(diag), n, a), norm, work, iwork);
   return 0;
 }
 
 Info dtpcon(char norm, char uplo, char diag, idx n, CArray ap, double& rcond, DArray work, Array<idx> iwork) {
-  if (Info bad = first_wrong("DTPCON", {{!is_any(norm, "1OI"), 1},
-                                        {!is_any(uplo, letters<Uplo>), 2},
-                                        {!is_any(diag, letters<Diag>), 3},
-                                        {n < 0, 4}}))
+  if (Info bad = first_wrong(
+          "DTPCON", {letter(norm, "1OI", 1), letter<Uplo>(uplo, 2), letter<Diag>(diag, 3), size(n, 4)}))
     return bad;
   rcond = reciprocal_condition(PackedTriangle(as<Uplo>(uplo), as<Diag>(diag), n, ap), norm, work, iwork);
   return 0;
@@ -66,12 +60,8 @@ Info dtpcon(char norm, char uplo, char diag, idx n, CArray ap, double& rcond, DA
 
 Info dtbcon(char norm, char uplo, char diag, idx n, idx kd, CMat ab, double& rcond, DArray work,
             Array<idx> iwork) {
-  if (Info bad = first_wrong("DTBCON", {{!is_any(norm, "1OI"), 1},
-                                        {!is_any(uplo, letters<Uplo>), 2},
-                                        {!is_any(diag, letters<Diag>), 3},
-                                        {n < 0, 4},
-                                        {kd < 0, 5},
-                                        {ab.ld < kd + 1, 7}}))
+  if (Info bad = first_wrong("DTBCON", {letter(norm, "1OI", 1), letter<Uplo>(uplo, 2), letter<Diag>(diag, 3),
+                                        size(n, 4), size(kd, 5), holds(ab, kd + 1, 7)}))
     return bad;
   rcond = reciprocal_condition(BandTriangle(as<Uplo>(uplo), as<Diag>(diag), n, kd, ab), norm, work, iwork);
   return 0;

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "lapack/kernel/auxiliary/machine.hpp"
+#include "lapack/base/machine.hpp"
 
 namespace lapack {
 namespace {

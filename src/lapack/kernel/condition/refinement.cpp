@@ -49,13 +49,8 @@ Triangular(Op, Storage) -> Triangular<Storage>;
 
 Info dgerfs(char trans, idx n, idx nrhs, CMat a, CMat af, Array<const idx> ipiv, CMat b, DMat x, DArray ferr,
             DArray berr, DArray work, Array<idx> iwork) {
-  if (Info bad = first_wrong("DGERFS", {{!is_any(trans, letters<Op>), 1},
-                                        {n < 0, 2},
-                                        {nrhs < 0, 3},
-                                        {a.ld < max(1, n), 5},
-                                        {af.ld < max(1, n), 7},
-                                        {b.ld < max(1, n), 10},
-                                        {x.ld < max(1, n), 12}}))
+  if (Info bad = first_wrong("DGERFS", {letter<Op>(trans, 1), size(n, 2), size(nrhs, 3), holds(a, n, 5),
+                                        holds(af, n, 7), holds(b, n, 10), holds(x, n, 12)}))
     return bad;
   bound_errors(General{as<Op>(trans), n, a, af, ipiv}, nrhs, b, x, ferr, berr, work, iwork);
   return 0;
@@ -63,14 +58,9 @@ Info dgerfs(char trans, idx n, idx nrhs, CMat a, CMat af, Array<const idx> ipiv,
 
 Info dtrrfs(char uplo, char trans, char diag, idx n, idx nrhs, CMat a, CMat b, CMat x, DArray ferr,
             DArray berr, DArray work, Array<idx> iwork) {
-  if (Info bad = first_wrong("DTRRFS", {{!is_any(uplo, letters<Uplo>), 1},
-                                        {!is_any(trans, letters<Op>), 2},
-                                        {!is_any(diag, letters<Diag>), 3},
-                                        {n < 0, 4},
-                                        {nrhs < 0, 5},
-                                        {a.ld < max(1, n), 7},
-                                        {b.ld < max(1, n), 9},
-                                        {x.ld < max(1, n), 11}}))
+  if (Info bad =
+          first_wrong("DTRRFS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3),
+                                 size(n, 4), size(nrhs, 5), holds(a, n, 7), holds(b, n, 9), holds(x, n, 11)}))
     return bad;
   const FullTriangle triangle(as<Uplo>(uplo), as<Diag>(diag), n, a);
   bound_errors(Triangular{as<Op>(trans), triangle}, nrhs, b, x, ferr, berr, work, iwork);
@@ -79,13 +69,8 @@ Info dtrrfs(char uplo, char trans, char diag, idx n, idx nrhs, CMat a, CMat b, C
 
 Info dtprfs(char uplo, char trans, char diag, idx n, idx nrhs, CArray ap, CMat b, CMat x, DArray ferr,
             DArray berr, DArray work, Array<idx> iwork) {
-  if (Info bad = first_wrong("DTPRFS", {{!is_any(uplo, letters<Uplo>), 1},
-                                        {!is_any(trans, letters<Op>), 2},
-                                        {!is_any(diag, letters<Diag>), 3},
-                                        {n < 0, 4},
-                                        {nrhs < 0, 5},
-                                        {b.ld < max(1, n), 8},
-                                        {x.ld < max(1, n), 10}}))
+  if (Info bad = first_wrong("DTPRFS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3),
+                                        size(n, 4), size(nrhs, 5), holds(b, n, 8), holds(x, n, 10)}))
     return bad;
   const PackedTriangle triangle(as<Uplo>(uplo), as<Diag>(diag), n, ap);
   bound_errors(Triangular{as<Op>(trans), triangle}, nrhs, b, x, ferr, berr, work, iwork);
@@ -94,15 +79,9 @@ Info dtprfs(char uplo, char trans, char diag, idx n, idx nrhs, CArray ap, CMat b
 
 Info dtbrfs(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, CMat b, CMat x, DArray ferr,
             DArray berr, DArray work, Array<idx> iwork) {
-  if (Info bad = first_wrong("DTBRFS", {{!is_any(uplo, letters<Uplo>), 1},
-                                        {!is_any(trans, letters<Op>), 2},
-                                        {!is_any(diag, letters<Diag>), 3},
-                                        {n < 0, 4},
-                                        {kd < 0, 5},
-                                        {nrhs < 0, 6},
-                                        {ab.ld < kd + 1, 8},
-                                        {b.ld < max(1, n), 10},
-                                        {x.ld < max(1, n), 12}}))
+  if (Info bad = first_wrong(
+          "DTBRFS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3), size(n, 4),
+                     size(kd, 5), size(nrhs, 6), holds(ab, kd + 1, 8), holds(b, n, 10), holds(x, n, 12)}))
     return bad;
   const BandTriangle triangle(as<Uplo>(uplo), as<Diag>(diag), n, kd, ab);
   bound_errors(Triangular{as<Op>(trans), triangle}, nrhs, b, x, ferr, berr, work, iwork);

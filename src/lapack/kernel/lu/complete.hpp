@@ -2,7 +2,7 @@
 #pragma once
 
 #include "lapack/base/check.hpp"
-#include "lapack_ps/ps.hpp"
+#include "lapack_ps/small.hpp"
 
 namespace lapack {
 

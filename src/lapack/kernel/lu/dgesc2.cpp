@@ -1,7 +1,7 @@
 #include <cmath>
 
 #include "blas/blas.hpp"
-#include "lapack/kernel/auxiliary/machine.hpp"
+#include "lapack/base/machine.hpp"
 #include "lapack/kernel/lu/complete.hpp"
 #include "lapack/kernel/lu/lu.hpp"
 

@@ -45,19 +45,17 @@ Info dgesvx(char fact, char trans, idx n, idx nrhs, DMat a, DMat af, Array<idx> 
             Array<idx> iwork) {
   const bool factored = is(fact, 'F');
   if (is_any(fact, "NE")) equed = 'N';
-  if (Info bad = first_wrong("DGESVX", {{!is_any(fact, "NEF"), 1},
-                                        {!is_any(trans, letters<Op>), 2},
-                                        {n < 0, 3},
-                                        {nrhs < 0, 4},
-                                        {a.ld < max(1, n), 6},
-                                        {af.ld < max(1, n), 8},
+  if (Info bad = first_wrong("DGESVX", {letter(fact, "NEF", 1),
+                                        letter<Op>(trans, 2),
+                                        size(n, 3),
+                                        size(nrhs, 4),
+                                        holds(a, n, 6),
+                                        holds(af, n, 8),
                                         {factored && !is_any(equed, "NRCB"), 10}}))
     return bad;
   Scaling rows{factored && is_any(equed, "RB"), r}, columns{factored && is_any(equed, "CB"), c};
-  if (Info bad = first_wrong("DGESVX", {{!rows.examine(n), 11},
-                                        {!columns.examine(n), 12},
-                                        {b.ld < max(1, n), 14},
-                                        {x.ld < max(1, n), 16}}))
+  if (Info bad = first_wrong(
+          "DGESVX", {{!rows.examine(n), 11}, {!columns.examine(n), 12}, holds(b, n, 14), holds(x, n, 16)}))
     return bad;
 
   if (is(fact, 'E')) {

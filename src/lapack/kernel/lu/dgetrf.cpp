@@ -125,7 +125,7 @@ bool dgetrf_local(idx m, idx n, DMat a, Array<idx> ipiv, idx& info, idx thread, 
 }
 
 bool dgetrf_ib(idx m, idx n, DMat a, Array<idx> ipiv, idx& info, idx thread, idx offset) {
-  info = first_wrong("DGETRF", {{m < 0, 1}, {n < 0, 2}, {a.ld < max(1, m), 4}});
+  info = first_wrong("DGETRF", {size(m, 1), size(n, 2), holds(a, m, 4)});
   if (info != 0 || m == 0 || n == 0) return false;
   LuFactorization lu{m, n, a, ipiv};
   if (n <= ask(lu, Crossover, 'P')) return dgetrf_local(m, n, a, ipiv, info, thread, offset);

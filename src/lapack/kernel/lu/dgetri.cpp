@@ -10,8 +10,7 @@ Info dgetri(idx n, DMat a, Array<const idx> ipiv, DArray work, idx lwork) {
   idx nb = ilaenv_getri(BlockSize, "DGETRI", ' ', n, threads);
   work(1) = double(n * nb);
   const bool query = lwork == -1;
-  if (Info bad = first_wrong("DGETRI", {{n < 0, 1}, {a.ld < max(1, n), 3}, {lwork < max(1, n) && !query, 6}}))
-    return bad;
+  if (Info bad = first_wrong("DGETRI", {size(n, 1), holds(a, n, 3), enough(lwork, max(1, n), 6)})) return bad;
   if (query || n == 0) return 0;
   if (Info singular = dtrtri('U', 'N', n, a)) return singular;
 

@@ -5,11 +5,8 @@
 namespace lapack {
 
 Info dgetrs(char trans, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) {
-  if (Info bad = first_wrong("DGETRS", {{!is_any(trans, letters<Op>), 1},
-                                        {n < 0, 2},
-                                        {nrhs < 0, 3},
-                                        {a.ld < max(1, n), 5},
-                                        {b.ld < max(1, n), 8}}))
+  if (Info bad = first_wrong(
+          "DGETRS", {letter<Op>(trans, 1), size(n, 2), size(nrhs, 3), holds(a, n, 5), holds(b, n, 8)}))
     return bad;
   if (n == 0 || nrhs == 0) return 0;
   const auto solve = [&](Uplo uplo, Op op, Diag diag) {

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "lapack/kernel/auxiliary/machine.hpp"
+#include "lapack/base/machine.hpp"
 
 namespace lapack {
 namespace {
@@ -31,7 +31,7 @@ void round_to_powers(idx n, DArray x) {
 
 Info equilibrate(std::string_view name, bool powers, idx m, idx n, CMat a, DArray r, DArray c, double& rowcnd,
                  double& colcnd, double& amax) {
-  if (Info bad = first_wrong(name, {{m < 0, 1}, {n < 0, 2}, {a.ld < max(1, m), 4}})) return bad;
+  if (Info bad = first_wrong(name, {size(m, 1), size(n, 2), holds(a, m, 4)})) return bad;
   if (m == 0 || n == 0) {
     rowcnd = colcnd = 1;
     amax = 0;

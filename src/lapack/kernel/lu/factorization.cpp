@@ -5,7 +5,7 @@
 
 #include "blas/blas.hpp"
 #include "lapack/kernel/lu/lu.hpp"
-#include "lapack_ps/ps.hpp"
+#include "lapack_ps/lu.hpp"
 
 namespace lapack {
 namespace {

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "lapack/base/triangle.hpp"
-#include "lapack/kernel/norms/fold.hpp"
 #include "lapack/kernel/norms/norms.hpp"
 
 namespace lapack {

@@ -3,11 +3,9 @@
 #pragma once
 
 #include "base/letters.hpp"
+#include "lapack/base/fold.hpp"
 
 namespace lapack {
-
-// Lets scale^2 * sum grow by the squares of x(1) ... x(n), none of which is formed by itself.
-void dlassq(idx n, CVec x, double& scale, double& sum);
 
 // `work` holds a number for each row. Only row sums, and column sums of symmetric matrices, use it.
 double dlange(char norm, idx m, idx n, CMat a, DArray work);

@@ -1,11 +1,10 @@
 // Norms of large matrices: every thread takes the norm of some columns or rows.
 #include <cmath>
 
-#include "base/scratch.hpp"
 #include "base/team.hpp"
-#include "lapack/kernel/norms/fold.hpp"
 #include "lapack/kernel/norms/norms.hpp"
-#include "lapack_ps/ps.hpp"
+#include "lapack_ps/norms.hpp"
+#include "serv/scratch.hpp"
 
 namespace lapack {
 namespace {

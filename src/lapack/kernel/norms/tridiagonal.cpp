@@ -1,6 +1,5 @@
 #include <cmath>
 
-#include "lapack/kernel/norms/fold.hpp"
 #include "lapack/kernel/norms/norms.hpp"
 
 namespace lapack {

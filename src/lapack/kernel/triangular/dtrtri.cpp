@@ -55,10 +55,8 @@ void invert(Uplo uplo, Diag diag, idx n, DMat a) {
 }  // namespace
 
 Info dtrtri(char uplo, char diag, idx n, DMat a) {
-  if (Info bad = first_wrong("DTRTRI", {{!is_any(uplo, letters<Uplo>), 1},
-                                        {!is_any(diag, letters<Diag>), 2},
-                                        {n < 0, 3},
-                                        {a.ld < max(1, n), 5}}))
+  if (Info bad =
+          first_wrong("DTRTRI", {letter<Uplo>(uplo, 1), letter<Diag>(diag, 2), size(n, 3), holds(a, n, 5)}))
     return bad;
   if (const idx zero = first_zero(FullTriangle(as<Uplo>(uplo), as<Diag>(diag), n, a))) return zero;
   invert(as<Uplo>(uplo), as<Diag>(diag), n, a);
@@ -66,18 +64,15 @@ Info dtrtri(char uplo, char diag, idx n, DMat a) {
 }
 
 Info dtrti2(char uplo, char diag, idx n, DMat a) {
-  if (Info bad = first_wrong("DTRTI2", {{!is_any(uplo, letters<Uplo>), 1},
-                                        {!is_any(diag, letters<Diag>), 2},
-                                        {n < 0, 3},
-                                        {a.ld < max(1, n), 5}}))
+  if (Info bad =
+          first_wrong("DTRTI2", {letter<Uplo>(uplo, 1), letter<Diag>(diag, 2), size(n, 3), holds(a, n, 5)}))
     return bad;
   invert_small(as<Uplo>(uplo), as<Diag>(diag), n, a);
   return 0;
 }
 
 Info dtptri(char uplo, char diag, idx n, DArray ap) {
-  if (Info bad = first_wrong(
-          "DTPTRI", {{!is_any(uplo, letters<Uplo>), 1}, {!is_any(diag, letters<Diag>), 2}, {n < 0, 3}}))
+  if (Info bad = first_wrong("DTPTRI", {letter<Uplo>(uplo, 1), letter<Diag>(diag, 2), size(n, 3)}))
     return bad;
   const PackedTriangle a(as<Uplo>(uplo), as<Diag>(diag), n, ap);
   if (const idx zero = first_zero(a)) return zero;

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "lapack/kernel/auxiliary/machine.hpp"
+#include "lapack/base/machine.hpp"
 
 namespace lapack {
 namespace {
@@ -165,12 +165,8 @@ double solve_carefully(const Triangle& a, Op op, DArray x, DArray cnorm) {
 
 Info dlatrs(char uplo, char trans, char diag, char normin, idx n, CMat a, DArray x, double& scale,
             DArray cnorm) {
-  if (Info bad = first_wrong("DLATRS", {{!is_any(uplo, letters<Uplo>), 1},
-                                        {!is_any(trans, letters<Op>), 2},
-                                        {!is_any(diag, letters<Diag>), 3},
-                                        {!is_any(normin, "YN"), 4},
-                                        {n < 0, 5},
-                                        {a.ld < max(1, n), 7}}))
+  if (Info bad = first_wrong("DLATRS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3),
+                                        letter(normin, "YN", 4), size(n, 5), holds(a, n, 7)}))
     return bad;
   solve(FullTriangle(as<Uplo>(uplo), as<Diag>(diag), n, a), as<Op>(trans), normin, x, scale, cnorm);
   return 0;
@@ -178,11 +174,8 @@ Info dlatrs(char uplo, char trans, char diag, char normin, idx n, CMat a, DArray
 
 Info dlatps(char uplo, char trans, char diag, char normin, idx n, CArray ap, DArray x, double& scale,
             DArray cnorm) {
-  if (Info bad = first_wrong("DLATPS", {{!is_any(uplo, letters<Uplo>), 1},
-                                        {!is_any(trans, letters<Op>), 2},
-                                        {!is_any(diag, letters<Diag>), 3},
-                                        {!is_any(normin, "YN"), 4},
-                                        {n < 0, 5}}))
+  if (Info bad = first_wrong("DLATPS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3),
+                                        letter(normin, "YN", 4), size(n, 5)}))
     return bad;
   solve(PackedTriangle(as<Uplo>(uplo), as<Diag>(diag), n, ap), as<Op>(trans), normin, x, scale, cnorm);
   return 0;
@@ -190,13 +183,9 @@ Info dlatps(char uplo, char trans, char diag, char normin, idx n, CArray ap, DAr
 
 Info dlatbs(char uplo, char trans, char diag, char normin, idx n, idx kd, CMat ab, DArray x, double& scale,
             DArray cnorm) {
-  if (Info bad = first_wrong("DLATBS", {{!is_any(uplo, letters<Uplo>), 1},
-                                        {!is_any(trans, letters<Op>), 2},
-                                        {!is_any(diag, letters<Diag>), 3},
-                                        {!is_any(normin, "YN"), 4},
-                                        {n < 0, 5},
-                                        {kd < 0, 6},
-                                        {ab.ld < kd + 1, 8}}))
+  if (Info bad =
+          first_wrong("DLATBS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3),
+                                 letter(normin, "YN", 4), size(n, 5), size(kd, 6), holds(ab, kd + 1, 8)}))
     return bad;
   solve(BandTriangle(as<Uplo>(uplo), as<Diag>(diag), n, kd, ab), as<Op>(trans), normin, x, scale, cnorm);
   return 0;

@@ -1,10 +1,10 @@
 // Solutions with triangular matrices in full, packed and band storage.
-#include "base/scratch.hpp"
 #include "base/team.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/triangular/storage.hpp"
 #include "lapack/kernel/triangular/triangular.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
+#include "serv/scratch.hpp"
 
 namespace lapack {
 namespace {
@@ -118,25 +118,16 @@ Info solve(idx threads, const Storage& a, char trans, idx nrhs, DMat b) {
 }
 
 Info solve_packed(idx threads, char uplo, char trans, char diag, idx n, idx nrhs, CArray ap, DMat b) {
-  if (Info bad = first_wrong("DTPTRS", {{!is_any(uplo, letters<Uplo>), 1},
-                                        {!is_any(trans, letters<Op>), 2},
-                                        {!is_any(diag, letters<Diag>), 3},
-                                        {n < 0, 4},
-                                        {nrhs < 0, 5},
-                                        {b.ld < max(1, n), 8}}))
+  if (Info bad = first_wrong("DTPTRS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3),
+                                        size(n, 4), size(nrhs, 5), holds(b, n, 8)}))
     return bad;
   return solve(threads, PackedTriangle(as<Uplo>(uplo), as<Diag>(diag), n, ap), trans, nrhs, b);
 }
 
 Info wrong_for_band(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, CMat b) {
-  return first_wrong("DTBTRS", {{!is_any(uplo, letters<Uplo>), 1},
-                                {!is_any(trans, letters<Op>), 2},
-                                {!is_any(diag, letters<Diag>), 3},
-                                {n < 0, 4},
-                                {kd < 0, 5},
-                                {nrhs < 0, 6},
-                                {ab.ld < kd + 1, 8},
-                                {b.ld < max(1, n), 10}});
+  return first_wrong(
+      "DTBTRS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3), size(n, 4), size(kd, 5),
+                 size(nrhs, 6), holds(ab, kd + 1, 8), holds(b, n, 10)});
 }
 
 Info solve_band(idx threads, char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, DMat b) {
@@ -147,13 +138,8 @@ Info solve_band(idx threads, char uplo, char trans, char diag, idx n, idx kd, id
 }  // namespace
 
 Info dtrtrs(char uplo, char trans, char diag, idx n, idx nrhs, CMat a, DMat b) {
-  if (Info bad = first_wrong("DTRTRS", {{!is_any(uplo, letters<Uplo>), 1},
-                                        {!is_any(trans, letters<Op>), 2},
-                                        {!is_any(diag, letters<Diag>), 3},
-                                        {n < 0, 4},
-                                        {nrhs < 0, 5},
-                                        {a.ld < max(1, n), 7},
-                                        {b.ld < max(1, n), 9}}))
+  if (Info bad = first_wrong("DTRTRS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3),
+                                        size(n, 4), size(nrhs, 5), holds(a, n, 7), holds(b, n, 9)}))
     return bad;
   const FullTriangle t(as<Uplo>(uplo), as<Diag>(diag), n, a);
   if (const idx zero = first_zero(t)) return zero;

@@ -14,6 +14,8 @@ void xdrot(idx n, DVec x, DVec y, double c, double s) {
 }
 
 void drotg(double* a, double* b, double* c, double* s) {
+#pragma clang fp exceptions( \
+    maytrap)  // or the compiler divides before it has looked, and a host that traps dies
   const double scale = magnitude(*a) + magnitude(*b);
   double r = 0, z = 0;
   if (scale == 0) {
@@ -80,6 +82,7 @@ struct ScaledRow {
 };
 
 void drotmg(double* d1, double* d2, double* x1, double y1, double* param) {
+#pragma clang fp exceptions(maytrap)
   const auto no_rotation = [&] {
     param[0] = -1, param[1] = param[2] = param[3] = param[4] = 0;
     *d1 = *d2 = *x1 = 0;

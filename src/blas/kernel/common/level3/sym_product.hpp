@@ -1,7 +1,7 @@
 // The product with a symmetric matrix of which one triangle is stored.
 #pragma once
 
-#include "base/scratch.hpp"
+#include "serv/scratch.hpp"
 #include "sym_facts.hpp"
 
 namespace {

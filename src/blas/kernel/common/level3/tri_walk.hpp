@@ -4,8 +4,8 @@
 // matrix product.
 #pragma once
 
-#include "base/scratch.hpp"
 #include "blas/kernel/common/level3/tri_leaf.hpp"
+#include "serv/scratch.hpp"
 
 namespace {
 

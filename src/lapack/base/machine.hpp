@@ -50,4 +50,8 @@ constexpr float slamch(char letter) {
   return 0;
 }
 
+// |a| with the sign of b. Unlike copysign it takes -0.0 for positive, and so the signs of reflectors,
+// rotations and vectors never depend on how a zero came about.
+INLINE constexpr double sign(double a, double b) { return b < 0 ? -__builtin_fabs(a) : __builtin_fabs(a); }
+
 }  // namespace lapack

@@ -1,6 +1,6 @@
-#include <cmath>
+#include "lapack/base/fold.hpp"
 
-#include "lapack/kernel/norms/norms.hpp"
+#include <cmath>
 
 namespace lapack {
 
