@@ -7,15 +7,12 @@
 #include <utility>
 
 #include "routines.hpp"
-
-extern "C" {
-void jorv_serv_set_num_threads(std::int32_t);
-std::int32_t jorv_serv_cpu_detect();
-}
+#include "serv/sets.hpp"
 
 namespace {
 
-const std::vector<std::string> sets{"def", "tolv", "brak", "brak3", "avx", "avx2", "avx512_orq", "cnr_def"};
+#define SET_NAME(set) #set,
+const std::vector<std::string> sets { KERNEL_SETS(SET_NAME) };
 
 [[noreturn]] void usage() {
   std::puts(
@@ -74,10 +71,10 @@ Isa choose(const std::string& set) {
   if (!set.empty()) {
     const long code = std::ranges::find(sets, set) - sets.begin();
     if (code == long(sets.size())) usage();
-    setenv("JORV_DEBUG_CPU_TYPE", std::to_string(code % 7).c_str(), 1);
+    setenv("JORV_DEBUG_CPU_TYPE", std::to_string(set == "cnr_def" ? Code::Def : code).c_str(), 1);
     if (set == "cnr_def") setenv("JORV_CBWR", "AUTO", 1);
   }
-  return isa_of_set(jorv_serv_cpu_detect());
+  return isa_of_set(serv::cpu_detect());
 }
 
 class Timed {
@@ -89,7 +86,7 @@ class Timed {
 
   // Of one call, over as many as fill some milliseconds.
   double seconds(int threads) {
-    jorv_serv_set_num_threads(threads);
+    serv::set_num_threads(threads);
     for (long& calls = calls_.try_emplace(threads, 1).first->second;; calls *= 4)
       if (const double time = run(calls); time > 0.003) return time / calls;
   }

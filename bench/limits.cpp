@@ -7,6 +7,8 @@
 #include <chrono>
 #include <random>
 
+#include "serv/sets.hpp"
+
 double now() {
   return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
@@ -94,7 +96,7 @@ double timed(int threads, F work) {
 
 }  // namespace
 
-Isa isa_of_set(int code) { return code < 4 ? Isa::Sse2 : Isa(code - 3); }
+Isa isa_of_set(int code) { return code < Code::Avx ? Isa::Sse2 : Isa(code - Code::Brak3); }
 
 bool runs_here(Isa isa) {
   return of<bool>(isa, true, __builtin_cpu_supports("avx"),

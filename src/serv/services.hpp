@@ -30,7 +30,7 @@ int64_t mem_stat(int32_t* buffers) API("jorv_serv_mem_stat");  // bytes held now
 int64_t peak_mem_usage(int32_t what) API("jorv_serv_peak_mem_usage");
 
 // --- processor (processor, processor_queries) ---
-int32_t cpu_detect() API("jorv_serv_cpu_detect");  // 0 def ... 6 avx512_orq; fixed at the first call
+int32_t cpu_detect() API("jorv_serv_cpu_detect");  // a Code (sets.hpp); fixed at the first call
 int32_t get_cpu_type(int32_t afresh) API("jorv_serv_get_cpu_type");  // 0: what is fixed, or -1
 [[noreturn]] void unsupported_cpu();                                 // a code without kernels: status 1
 int32_t enable_instructions(int32_t what) API("jorv_serv_enable_instructions");

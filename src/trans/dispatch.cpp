@@ -5,7 +5,7 @@
 #define ROUTINES(p, T)                                                                                     \
   template <>                                                                                              \
   const trans::Routines<T>& kernel_table() {                                                               \
-    return lapack::ps::of_this_processor({LAPACK_KERNEL_SETS(ADDRESS)}).p;                                 \
+    return serv::of_this_processor({ PROCESSOR_SETS(ADDRESS) }).p;                                         \
   }                                                                                                        \
   void trans::omatcopy(char ordering, char op, idx rows, idx cols, T alpha, const T* a, idx lda, T* b,     \
                        idx ldb) {                                                                          \

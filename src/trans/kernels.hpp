@@ -3,8 +3,9 @@
 
 #include <cstdint>
 
+#include "base/dispatch.hpp"
 #include "base/letters.hpp"
-#include "lapack_ps/table.hpp"
+#include "serv/sets.hpp"
 #include "trans/trans.hpp"
 
 namespace trans {
@@ -27,7 +28,7 @@ struct Precisions {
   namespace set {                   \
   extern const Precisions routines; \
   }
-LAPACK_KERNEL_SETS(TRANS_SET)
+PROCESSOR_SETS(TRANS_SET)
 #undef TRANS_SET
 
 // The elements in a cache line. A tile is a square with this edge.

@@ -10,27 +10,14 @@
 #include "base/views.hpp"
 #include "support/data.hpp"
 #include "support/placed.hpp"
+#include "support/set_names.hpp"
 
 namespace {
 
 using Values = std::vector<double>;
 using Names = std::vector<std::string>;
 
-Names runnable(const Names& sets) {
-  Names here;
-  for (const std::string& set : sets)
-    if (set == "tolv"         ? __builtin_cpu_supports("sse3")
-        : set == "brak"       ? __builtin_cpu_supports("ssse3")
-        : set == "brak3"      ? __builtin_cpu_supports("sse4.2")
-        : set == "avx"        ? __builtin_cpu_supports("avx")
-        : set == "avx2"       ? __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma")
-        : set == "avx512_orq" ? __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512cd")
-                              : true)
-      here.push_back(set);
-  return here;
-}
 const Names baseline{"def", "cnr_def"};
-const Names all_sets{"def", "cnr_def", "tolv", "brak", "brak3", "avx", "avx2", "avx512_orq"};
 constexpr void* unread = nullptr;
 
 template <class... Arguments>

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "support/set_names.hpp"
+
 namespace {
 
 using List = std::vector<double>;
@@ -18,16 +20,12 @@ void call(const std::string& name, Arguments*... arguments) {
   reinterpret_cast<void (*)(Arguments*...)>(routine)(arguments...);
 }
 
-extern "C" std::int32_t jorv_serv_cpu_detect();
-
 TEST(SymmetricNames, InnerRoutines) {
-  const char* const sets[] = {"cnr_def", "def", "tolv", "brak", "brak3", "avx", "avx2", "avx512_orq"};
-  const int last = __builtin_cpu_supports("avx512cd") ? 7 : jorv_serv_cpu_detect() + 1;
   const std::int64_t one = 1, two = 2, three = 3;
   const double alpha = 2, beta = -1;
   const List upper{1, x, x, 2, 3, x}, lower{1, 2, x, x, 3, x}, b{1, 10};
-  for (int s = 0; s <= last; ++s) {
-    const std::string set = std::string("jorv_blas_") + sets[s] + "_";
+  for (const std::string& name : runnable(all_sets)) {
+    const std::string set = "jorv_blas_" + name + "_";
     SCOPED_TRACE(set);
     List c, work(256 * 256);
     const auto given = [&](List values) { return (c = values).data(); };
@@ -45,7 +43,7 @@ TEST(SymmetricNames, InnerRoutines) {
          &one, &beta, given({1, 2}), &one);
     EXPECT_EQ(c, (List{41, 62}));
 
-    if (s < 3) continue;  // they have no levels
+    if (name == "cnr_def" || name == "def" || name == "tolv") continue;  // they have no levels
     for (const char* level : {"1", "2"}) {
       call(set + "dsyrk_u_" + level, "U", "N", &two, &one, &alpha, b.data(), &two, &beta, given(upper),
            &three);

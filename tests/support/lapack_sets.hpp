@@ -25,4 +25,4 @@ std::vector<LapackKernelSet<Table>> those_that_run(std::initializer_list<LapackK
 }
 
 #define NAMED_TABLE(set, table) LapackKernelSet{#set, &lapack::ps::set::table},
-#define SETS_OF(table) those_that_run({LAPACK_KERNEL_SETS(NAMED_TABLE, table)})
+#define SETS_OF(table) those_that_run({ PROCESSOR_SETS(NAMED_TABLE, table) })

@@ -44,7 +44,7 @@ std::vector<TransSet<T>> trans_sets() {
       if (name == running.name) sets.push_back({routines, name});
   };
 #define ADD_SET(set, ...) add(#set, trans::set::routines);
-  LAPACK_KERNEL_SETS(ADD_SET)
+  PROCESSOR_SETS(ADD_SET)
 #undef ADD_SET
   return sets;
 }

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "blas/blas.hpp"
+#include "platform/linux/processors.hpp"
 #include "serv/kernel/cores.hpp"
 #include "serv/kernel/jorv_msg_support.hpp"
 #include "support/child.hpp"
@@ -311,7 +312,7 @@ TEST(Settings, MachineFromItsDescription) {
       text += "processor\t: " + std::to_string(i) + "\nphysical id\t: " + std::to_string(i % 2) +
               "\nsiblings\t: " + siblings + "\nflags without a colon\ncpu cores\t: 8\n\n";
     std::FILE* file = fmemopen(text.data(), text.size(), "r");
-    const serv::Cores cores = serv::read_cpuinfo(file);
+    const serv::Cores cores = platform::read_cpuinfo(file);
     std::fclose(file);
     return Answers{cores.logical, cores.physical, cores.packages};
   };

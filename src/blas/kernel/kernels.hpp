@@ -6,6 +6,7 @@
 #include "base/views.hpp"
 #include "blas/kernel/gemm_descriptor.hpp"
 #include "blas/kernel/gemm_region.hpp"
+#include "serv/sets.hpp"
 
 #define LEVEL1_KERNELS(K)                                                          \
   K(idamax, 3, idx, idx n, CVec x)                                                 \
@@ -101,9 +102,6 @@ struct Level3 {
 };
 #undef KERNEL_MEMBER
 
-// The eight sets in the order of the processor codes; cnr_def takes the place of the first three while
-// a reproducibility mode is set.
-#define KERNEL_SETS(S) S(def) S(tolv) S(brak) S(brak3) S(avx) S(avx2) S(avx512_orq) S(cnr_def)
 #define KERNEL_SET(set)       \
   namespace set {             \
   extern const Level1 level1; \

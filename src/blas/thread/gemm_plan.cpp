@@ -100,12 +100,12 @@ GemmClass gemm_cpu_class() {
     return serv::cpuisbulldozer() ? GemmClass::Bulldozer : GemmClass::Other;
   }
   switch (code) {
-    case 2:
+    case Code::Brak:
       if (!serv::cpuhasulx()) return GemmClass::Ssse3;
       return serv::get_cache_size(2) > 3 * MiB ? GemmClass::Sse41Large : GemmClass::Sse41Small;
-    case 3: return GemmClass::Sse42;
-    case 4: return GemmClass::Avx;
-    case 5: return GemmClass::Avx2;
+    case Code::Brak3: return GemmClass::Sse42;
+    case Code::Avx: return GemmClass::Avx;
+    case Code::Avx2: return GemmClass::Avx2;
     default: return GemmClass::Other;
   }
 }
@@ -151,7 +151,7 @@ void plan_one_way(idx m, idx n, Plan& plan) {
 void dgemm_omp_get_prototype(const idx& m, const idx& n, const idx& k, GemmDescriptor& desc, Plan& plan) {
   if (!plan.descriptor) {
     // A kernel set that was forced on a Barcelona processor has no variant for it.
-    const bool barcelona = plan.type == GemmClass::Barcelona && serv::cpu_detect() == 0;
+    const bool barcelona = plan.type == GemmClass::Barcelona && serv::cpu_detect() == Code::Def;
     if (barcelona || plan.type == GemmClass::Bulldozer) plan_variant(m, n, plan);
     else plan_one_way(m, n, plan);
     idx size[]{m, n, k};

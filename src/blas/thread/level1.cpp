@@ -33,9 +33,9 @@ idx threads_for_long(const Limits& limits, idx n, idx incx, idx incy) {
   const int code = serv::cpu_detect();
   const idx threads = allowed_threads();
   if (threads <= 1 || incx == 0 || incy == 0) return 1;
-  if (code == 2 ? n <= limits.one_ssse3 : code < 3 || !serv::arvon_cpu()) return 1;
+  if (code == Code::Brak ? n <= limits.one_ssse3 : code < Code::Brak3 || !serv::arvon_cpu()) return 1;
   if (!serv::get_dynamic()) return threads;
-  if (code == 2) return ssse3_threads(limits, n, threads);
+  if (code == Code::Brak) return ssse3_threads(limits, n, threads);
   if (n < limits.four && threads > 4) return 4;
   if (threads == 2) return n < limits.two ? 1 : 2;
   if (threads > 16) return min(threads, max<idx>(16, n / limits.each));

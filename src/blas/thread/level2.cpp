@@ -6,7 +6,7 @@
 namespace blas {
 namespace {
 
-bool tuned_processor() { return serv::cpu_detect() >= 2 && serv::arvon_cpu(); }
+bool tuned_processor() { return serv::cpu_detect() >= Code::Brak && serv::arvon_cpu(); }
 
 // A thread's share of the results is a multiple of `unit`; `least` is the work that pays for a share
 // below 64.

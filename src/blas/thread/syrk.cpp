@@ -51,7 +51,7 @@ void strips(Uplo uplo, idx n, idx threads, Square square, Rectangle rectangle) {
 // Whether SYR2K takes the paired way: measured on the AVX and AVX2 sets.
 bool syr2k_pairs(Uplo uplo, Op trans, idx n, idx k, idx t) {
   const int code = serv::cpu_detect();
-  if (code != 4 && code != 5) return false;
+  if (code != Code::Avx && code != Code::Avx2) return false;
   if (const int b = branch(); b != Branch::Off && b != Branch::Avx && b != Branch::Avx2) return false;
   if (n >= 100 && k >= 100) return true;
   if (trans != NoTrans) return false;
@@ -59,9 +59,10 @@ bool syr2k_pairs(Uplo uplo, Op trans, idx n, idx k, idx t) {
     int code;
     idx threads, thin, thinner;  // the largest n for k up to 64 and up to 32
   };
-  constexpr Row rows[]{{4, 12, 3232, 3232}, {4, 16, 6368, 3296}, {4, 24, 4384, 4384},
-                       {5, 4, 0, 1376},     {5, 14, 3680, 2656}, {5, 28, 5024, 3744}};
-  if (code == 4 && t == 8) return k <= 32 && n <= (uplo == Lower ? 1248 : 3168);
+  constexpr Row rows[]{{Code::Avx, 12, 3232, 3232},  {Code::Avx, 16, 6368, 3296},
+                       {Code::Avx, 24, 4384, 4384},  {Code::Avx2, 4, 0, 1376},
+                       {Code::Avx2, 14, 3680, 2656}, {Code::Avx2, 28, 5024, 3744}};
+  if (code == Code::Avx && t == 8) return k <= 32 && n <= (uplo == Lower ? 1248 : 3168);
   for (const Row& row : rows)
     if (row.code == code && row.threads == t) return k <= 32 ? n <= row.thinner : k <= 64 && n <= row.thin;
   return false;
@@ -98,7 +99,7 @@ void dsyrk(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta,
     gemm(trans, other(trans), rows.n, columns.n, k, alpha, block(trans, a, rows.from, 0),
          block(trans, a, columns.from, 0), beta, c.from(rows.from + 1, columns.from + 1));
   };
-  if (serv::cpu_detect() < 2 || sse2_branch()) {
+  if (serv::cpu_detect() < Code::Brak || sse2_branch()) {
     if ((alpha == 0 || k == 0) && beta == 1) return;
     const idx threads = n <= 16 ? 1 : allowed_threads();
     return threads <= 1 ? square({0, n}) : strips(uplo, n, threads, square, rectangle);

@@ -19,7 +19,9 @@ struct Shape {
 };
 
 // Right-hand sides of one thread are a multiple of this.
-idx chunk_unit(int code, const Shape& s) { return code >= 2 && (s.side == Right || s.m > 512) ? 4 : 1; }
+idx chunk_unit(int code, const Shape& s) {
+  return code >= Code::Brak && (s.side == Right || s.m > 512) ? 4 : 1;
+}
 
 template <class Kernel>
 void by_sides(idx threads, const Shape& s, Span (*cut)(idx, Team, idx), idx unit, DMat b, Kernel kernel) {
@@ -32,7 +34,7 @@ void by_sides(idx threads, const Shape& s, Span (*cut)(idx, Team, idx), idx unit
 }
 
 bool product_pays(int code, const Shape& s, idx threads) {
-  if (code < 2) return !s.small();
+  if (code < Code::Brak) return !s.small();
   const idx unit = chunk_unit(code, s);
   const double u = s.triangle(), v = s.rectangle(s.sides() / threads / unit * unit);
   return s.side == Left ? !((u < 1 && v < 6) || u + v <= 6) : !((u <= 1 && v < 4) || u + v <= 10);
@@ -43,17 +45,17 @@ bool solve_pays(int code, const Shape& s, idx threads) {
   const idx each = s.sides() / threads;
   const double u = s.triangle();
   switch (code) {
-    case 1: {
+    case Code::Tolv: {
       const double v = s.rectangle(each);
       return s.side == Left ? !((u < 1 && v < 6) || u + v <= 6 || (s.m > 512 && each < 8))
                             : !(u <= 1 || v < 4 || u + v <= 10);
     }
-    case 3: {
+    case Code::Brak3: {
       if (s.side == Left) return true;
       const double v = s.rectangle((s.m + threads - 1) / threads);
       return !((u <= 1 && v < 4) || u + v <= 10 || s.sides() <= 4);
     }
-    case 4:
+    case Code::Avx:
       if (s.side == Left) return !((s.m < 64 && s.n < 128) || s.sides() <= 4);
       return product_pays(code, s, threads);
     default: return product_pays(code, s, threads);
@@ -71,8 +73,8 @@ void dtrsm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha
   const idx threads = min<idx>(allowed_threads(), s.sides());
   const int code = serv::cpu_detect();
   if (!solve_pays(code, s, threads)) return solve(m, n, b);
-  if (code == 3 || (code == 4 && side == Left))
-    by_sides(threads, s, deal, code == 3 && side == Left ? 1 : 4, b, solve);
+  if (code == Code::Brak3 || (code == Code::Avx && side == Left))
+    by_sides(threads, s, deal, code == Code::Brak3 && side == Left ? 1 : 4, b, solve);
   else by_sides(threads, s, share, chunk_unit(code, s), b, solve);
 }
 

@@ -119,7 +119,7 @@ INLINE idx check(F checker, void* const (&p)[Count]) {
   INTERNAL_AS(jorv_lapack_ps_##set##_##name, count, None, lapack::ps::set::table.name)
 #define PER_SET(table, name, count)                                 \
   INTERNAL_AS(jorv_lapack_ps_##name, count, None, lapack::ps::name) \
-  LAPACK_KERNEL_SETS(OF_SET, table, name, count)
+  PROCESSOR_SETS(OF_SET, table, name, count)
 
 // The public names of such a kernel.
 #define PER_PROCESSOR(name, NAME, count, ...) \

@@ -1,19 +1,15 @@
 #pragma once
 
-#include <cstdio>
-
+#include "platform/platform.hpp"
 #include "serv/services.hpp"
 
 namespace serv {
 
-struct Cores {
-  int32_t logical, physical, packages;  // -1 while nobody can tell
-};
-// From the text of /proc/cpuinfo; all 0 when its numbers contradict each other.
-Cores read_cpuinfo(std::FILE* text);
+using platform::Cores;
+
 // Moves this thread to every processor that it may use and reads where that one sits.
 Cores visit_processors();
 
-const Cores& cores();  // counted at the first call
+const Cores& cores();  // counted at the first call; all -1 when nobody can tell
 
 }  // namespace serv

@@ -1,9 +1,10 @@
 // The one reader of the environment.
+#include <algorithm>
 #include <atomic>
-#include <cstdlib>
 #include <cstring>
 #include <initializer_list>
 
+#include "platform/platform.hpp"
 #include "serv/services.hpp"
 
 namespace serv {
@@ -21,12 +22,11 @@ bool hidden(const char* name) {
 }  // namespace
 
 int32_t getenv(const char* name, char* text, int32_t size) {
-  const char* value = hidden(name) ? nullptr : std::getenv(name);
-  const std::size_t length = value ? std::strlen(value) : 0;
-  const bool fits = size > 0 && length < static_cast<std::size_t>(size);
-  if (fits && value) std::memcpy(text, value, length + 1);
-  else if (size > 0) *text = '\0';
-  return fits ? static_cast<int32_t>(length) : -static_cast<int32_t>(length);
+  const auto room = static_cast<std::size_t>(std::max(size, 0));
+  const auto length = static_cast<int32_t>(hidden(name) ? -1 : platform::read_variable(name, text, room));
+  if (length >= 0 && length < size) return length;
+  if (size > 0) *text = '\0';
+  return -std::max(length, 0);
 }
 
 void set_envmode_variable(int32_t new_mode) { mode.store(new_mode, std::memory_order_relaxed); }

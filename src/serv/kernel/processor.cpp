@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "platform/platform.hpp"
 #include "serv/kernel/jorv_semaphore.hpp"
 
 namespace serv {
@@ -74,15 +75,17 @@ constexpr struct {
 [[noreturn]] void below_minimum() {
   print(0, 1210, 0);
   print(0, 1211, 0);
-  std::exit(1);
+  platform::end_process();
 }
 
-// JORV_DEBUG_CPU_TYPE: 0 ... 6, or -1 for anything else. A 0 counts only as the exact text.
+// JORV_DEBUG_CPU_TYPE: a code, or -1 for anything else. A 0 counts only as the exact text.
 int32_t forced_code() {
   char text[32];
   if (getenv("JORV_DEBUG_CPU_TYPE", text, sizeof text) <= 0) return -1;
   const long code = std::strtol(text, nullptr, 10);
-  return (code >= 1 && code <= 6) || std::strcmp(text, "0") == 0 ? static_cast<int32_t>(code) : -1;
+  return (code > Code::Def && code <= Code::Avx512Orq) || std::strcmp(text, "0") == 0
+             ? static_cast<int32_t>(code)
+             : -1;
 }
 
 // Beyond its last leaf a processor answers with the data of another one.
@@ -115,8 +118,8 @@ constinit std::atomic<int32_t> cpu_type{-1};
 
 int32_t hardware_code(uint64_t features, bool avx512_orq) {
   const auto all = [features](uint64_t bits) { return (features & bits) == bits; };
-  if (avx512_orq && all(Avx512OrqLevel)) return 6;
-  int32_t code = 5;
+  if (avx512_orq && all(Avx512OrqLevel)) return Code::Avx512Orq;
+  int32_t code = Code::Avx2;
   for (const uint64_t level : {Avx2Level, Avx, Sse42, Ssse3, Sse3, Sse2}) {
     if (all(level)) return code;
     --code;
@@ -153,7 +156,7 @@ int32_t cpuhasulx_true() { return (features() & Sse41) != 0; }
 
 int32_t get_cpu_type(int32_t afresh) {
   if (!afresh) return cpu_type.load(std::memory_order_relaxed);
-  if (!arvon_cpu_true()) return 0;
+  if (!arvon_cpu_true()) return Code::Def;
   const int32_t code = hardware_code(features(), is_avx512_orq_enabled());
   if (code < 0) below_minimum();
   return code;
@@ -167,9 +170,11 @@ int32_t cpu_detect() {
 
   const int32_t mode = cbwr_get_nolock(1);
   int32_t code = forced_code();
-  if (code == 6) avx512_orq_enabled = 1;
+  if (code == Code::Avx512Orq) avx512_orq_enabled = 1;
   if (code < 0) {
-    constexpr int32_t BranchCodes[]{0, 0, 1, 2, 2, 3, 4, 5, 6};  // from Branch::Compatible on
+    // From Branch::Compatible on.
+    constexpr int32_t BranchCodes[]{Code::Def,   Code::Def, Code::Tolv, Code::Brak,     Code::Brak,
+                                    Code::Brak3, Code::Avx, Code::Avx2, Code::Avx512Orq};
     code = mode <= Branch::Auto ? hardware : BranchCodes[mode - Branch::Compatible];
   }
   cpu_type.store(code, std::memory_order_relaxed);
@@ -178,7 +183,7 @@ int32_t cpu_detect() {
 
 void unsupported_cpu() {
   print(0, 1213, 1, cpu_detect());
-  std::exit(1);
+  platform::end_process();
 }
 
 int32_t enable_instructions(int32_t what) {

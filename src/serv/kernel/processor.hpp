@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-#include "serv/services.hpp"
+#include "serv/sets.hpp"
 
 namespace serv {
 
@@ -52,7 +52,7 @@ enum Feature : uint64_t {
 };
 void features_init() API("__arvon_jorv_features_init_x");  // fills feature_indicator
 uint64_t features();                                       // the same word, filled if need be
-// 0 ... 6, or -1 without SSE2.
+// A Code, or -1 without SSE2.
 int32_t hardware_code(uint64_t features, bool avx512_orq_enabled);
 
 bool vendor_is(const char* characters);  // 12 of them

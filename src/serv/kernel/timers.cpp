@@ -2,20 +2,16 @@
 #include <immintrin.h>
 
 #include <algorithm>
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
 #include <cstring>
 
+#include "platform/platform.hpp"
 #include "serv/kernel/processor.hpp"
 #include "serv/utilities.hpp"
 
 namespace serv {
 namespace {
 
-double seconds() {
-  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
+using platform::seconds;
 
 uint64_t ticks() {
   _mm_lfence();  // what comes before has finished
@@ -69,20 +65,6 @@ double named_frequency() {
   return 0;
 }
 
-double listed_frequency() {
-  std::FILE* text = std::fopen("/proc/cpuinfo", "r");
-  if (!text) return 0;
-  char line[512];
-  const char* colon = nullptr;
-  while (std::fgets(line, sizeof line, text)) {
-    if (std::strncmp(line, "cpu MHz", 7) != 0) continue;
-    colon = std::strchr(line, ':');
-    break;
-  }
-  std::fclose(text);
-  return colon ? std::strtod(colon + 1, nullptr) * 0.001 : 0;
-}
-
 }  // namespace
 
 void get_cpu_clocks(uint64_t* count) { *count = ticks(); }
@@ -100,7 +82,7 @@ float second() { return static_cast<float>(dsecnd()); }
 
 double get_max_cpu_frequency() {
   if (const double named = named_frequency(); named > 0) return named;
-  if (const double listed = listed_frequency(); listed > 0) return listed;
+  if (const double listed = platform::listed_frequency(); listed > 0) return listed;
   return get_cpu_frequency();
 }
 

@@ -19,7 +19,7 @@ struct Product : BdzProduct, BrcBlocks, NoDescriptor {
   static void xdgemm_call(const GemmCall& g) {
     if (g.m < 1 || g.n < 1) return;
     // Processors of other makers come here too.
-    if (!serv::arvon_cpu_true() && serv::cpu_detect() == 0) {
+    if (!serv::arvon_cpu_true() && serv::cpu_detect() == Code::Def) {
       if (serv::cpuisitbarcelona()) return brc(1, 0, g);
       if (serv::cpuisbulldozer()) return bdz<256>(g);
     }

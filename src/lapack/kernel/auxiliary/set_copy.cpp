@@ -2,6 +2,7 @@
 #include "base/team.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
+#include "serv/sets.hpp"
 
 namespace lapack {
 namespace {
@@ -53,7 +54,7 @@ void xdlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a) {
 void xdlacpy(char uplo, idx m, idx n, CMat a, DMat b) { copy(1, uplo, m, n, a, b); }
 
 void dlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a) {
-  const bool large = m * n > worth_threads && serv::cpu_detect() != 0;
+  const bool large = m * n > worth_threads && serv::cpu_detect() != Code::Def;
   const idx threads = large ? serv::get_max_threads() : 1;
   const bool shared = threads > 1 && n >= ilaenv(Crossover, "DLASET", uplo, m, n, threads);
   fill(shared ? threads : 1, uplo, m, n, alpha, beta, a);

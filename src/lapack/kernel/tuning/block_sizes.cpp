@@ -10,7 +10,7 @@ namespace {
 idx getrf_many_threads(const Query& q) {
   const idx n = q.n2, threads = q.n3;
   const Processor& cpu = q.cpu;
-  if (cpu.path >= 3 && n > 1500) {
+  if (cpu.path >= Code::Brak3 && n > 1500) {
     if (threads <= 12)
       return by(n, {{2500, 48}, {3500, 80}, {4500, 96}, {7500, 120}, {9500, 160}, {19000, 200}, {35000, 360}},
                 480);
@@ -27,7 +27,7 @@ idx getrf_many_threads(const Query& q) {
                  {22500, 160},
                  {27500, 192}},
                 240);
-    if (cpu.cores > 8 && cpu.path == 3 && cpu.any_order)
+    if (cpu.cores > 8 && cpu.path == Code::Brak3 && cpu.any_order)
       return by(n,
                 {{2500, 24},
                  {3500, 32},
@@ -52,7 +52,7 @@ idx getrf_many_threads(const Query& q) {
                {27000, 192}},
               240);
   }
-  if (!(cpu.path == 0 && cpu.family_10h && n > 1500 && cpu.any_order))
+  if (!(cpu.path == Code::Def && cpu.family_10h && n > 1500 && cpu.any_order))
     return by(
         n,
         {{1500, 16}, {2500, 24}, {3500, 32}, {4500, 96}, {5500, 120}, {6500, 140}, {8500, 128}, {20000, 200}},
@@ -78,18 +78,18 @@ idx getrf_few_threads(const Query& q) {
   const idx n = q.n2, threads = q.n3;
   const Processor& cpu = q.cpu;
   if (threads >= 5) {
-    if (cpu.path == 0 && cpu.family_10h && cpu.any_order)
+    if (cpu.path == Code::Def && cpu.family_10h && cpu.any_order)
       return by(n, {{700, 16}, {1700, 24}, {2400, 80}, {4000, 160}, {10000, 180}}, 200);
     switch (q.precision) {
       case 'D':
         return by(n, {{700, 16}, {1700, 24}, {2400, 80}, {2800, 128}, {10000, 200}},
-                  cpu.path == 2 && cpu.sse41 && cpu.any_order && cpu.small_l2 ? 200 : 400);
+                  cpu.path == Code::Brak && cpu.sse41 && cpu.any_order && cpu.small_l2 ? 200 : 400);
       case 'S': return by(n, {{1100, 16}, {2000, 32}, {3600, 64}, {4000, 128}, {9000, 200}}, 400);
       case 'C': return by(n, {{1000, 16}, {2100, 32}}, 128);
       default: return by(n, {{1500, 16}, {1800, 64}, {10000, 128}}, 200);
     }
   }
-  if (cpu.path >= 4) return by(n, {{1500, 40}, {3500, 120}, {5500, 200}, {16500, 320}}, 400);
+  if (cpu.path >= Code::Avx) return by(n, {{1500, 40}, {3500, 120}, {5500, 200}, {16500, 320}}, 400);
   switch (q.precision) {
     case 'D': return by(n, {{900, 24}, {3100, 64}}, 200);
     case 'S': return by(n, {{1100, 24}, {4000, 64}, {6000, 200}}, 400);
@@ -102,9 +102,9 @@ idx getrf_few_threads(const Query& q) {
 idx getrf(const Query& q) {
   const idx n = q.n2, threads = q.n3;
   const Processor& cpu = q.cpu;
-  if (cpu.path == 5 && threads > 1 && cpu.any_order)
+  if (cpu.path == Code::Avx2 && threads > 1 && cpu.any_order)
     return by(n, {{1200, 64}, {2499, 128}, {3500, 232}, {5500, 240}, {8500, 224}, {17500, 240}}, 360);
-  if (cpu.path == 4 && cpu.any_order) {
+  if (cpu.path == Code::Avx && cpu.any_order) {
     if (cpu.cores > 8 && threads > 12)
       return by(n, {{1000, 16}, {2000, 24}, {4000, 64}, {5000, 80}, {7000, 112}, {10000, 144}, {20000, 240}},
                 256);
@@ -172,7 +172,7 @@ idx potrf(const Query& q) {
                {{199, 24}, {399, 32}, {749, 40}, {1299, 48}, {1849, 56}, {2999, 64}, {6999, 80}, {15999, 96}},
                224);
   if (q.n3 == -2) return n <= 1949 || threads <= 1 ? n : max(8, n / ((threads + 1) * block));
-  if (q.n3 == -3) return q.cpu.path >= 3 || threads <= 8 ? n : 384;
+  if (q.n3 == -3) return q.cpu.path >= Code::Brak3 || threads <= 8 ? n : 384;
   return block;
 }
 
@@ -181,7 +181,7 @@ idx syrdb(const Query& q) {
   const idx n = q.n1, threads = q.n2;
   const bool twice = q.precision == 'D';
   if (q.option_is('N')) {
-    if (q.cpu.path < 4 || threads <= 1) return twice && threads >= 2 ? by(n, {{2949, 40}}, 64) : 40;
+    if (q.cpu.path < Code::Avx || threads <= 1) return twice && threads >= 2 ? by(n, {{2949, 40}}, 64) : 40;
     if (q.n3 > 0) return by(n, {{14999, 64}}, 96);
     return twice ? by(n, {{3999, 24}, {5999, 56}, {9999, 64}, {12999, 96}}, 128)
                  : by(n, {{4999, 48}, {9999, 64}, {12999, 96}}, 128);
@@ -238,7 +238,7 @@ idx hermitian(const Query& q) {
 idx orthogonal(const Query& q) {
   if (!q.real() || !is_orthogonal_operation(q)) return 1;
   const Processor& cpu = q.cpu;
-  if (q.kind() == 'G' && q.precision == 'D' && q.n3 >= 10000 && cpu.cores == 8 && cpu.path == 4 &&
+  if (q.kind() == 'G' && q.precision == 'D' && q.n3 >= 10000 && cpu.cores == 8 && cpu.path == Code::Avx &&
       cpu.any_order)
     return 256;
   if (q.n1 <= 64 || q.n2 <= 64) return 16;
@@ -250,10 +250,10 @@ idx unitary(const Query& q) {
   const Processor& cpu = q.cpu;
   const bool twice = q.precision == 'Z';
   if (q.kind() == 'M' || !cpu.any_order) return 32;
-  if (cpu.cores == 8 && cpu.path == 4)
+  if (cpu.cores == 8 && cpu.path == Code::Avx)
     return twice ? by(q.n3, {{1499, 32}, {2500, 64}, {5500, 96}, {9000, 128}}, 208)
                  : by(q.n3, {{1499, 32}, {3500, 64}, {10000, 96}, {12000, 176}}, 240);
-  if (cpu.cores > 8 && cpu.path == 3)
+  if (cpu.cores > 8 && cpu.path == Code::Brak3)
     return twice ? by(q.n3, {{1999, 32}, {2500, 40}, {5000, 80}, {15000, 160}}, 240)
                  : by(q.n3, {{3999, 32}, {6000, 80}}, 160);
   return 32;

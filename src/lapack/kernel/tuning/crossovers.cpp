@@ -11,7 +11,7 @@ idx general(const Query& q) {
   const idx m = q.n1, n = q.n2, threads = q.n3;
   switch (q.operation) {
     case "TRF"_w: {
-      const bool old = q.cpu.path == 0 && q.cpu.family_10h && q.cpu.any_order;
+      const bool old = q.cpu.path == Code::Def && q.cpu.family_10h && q.cpu.any_order;
       return threads == 8 && !old && q.precision == 'D' && n > 2800 ? 4000 : 64;
     }
     case "QRF"_w:
@@ -54,7 +54,7 @@ idx symmetric(const Query& q) {
   const idx order = threads < 2 ? (twice ? 1100 : 1562)
                     : twice     ? two_stage(double(threads), 4e6, 0.6f, 500)
                                 : two_stage(double(threads), 8e6, 0.6f, 700);
-  return q.cpu.path >= 4 ? order + 1600 : order;
+  return q.cpu.path >= Code::Avx ? order + 1600 : order;
 }
 
 idx hermitian(const Query& q) {
@@ -86,8 +86,8 @@ idx auxiliary(const Query& q) {
 
 // Solves with the factors of diagonally dominant tridiagonal matrices.
 idx dominant_solve(const Query& q) {
-  if (q.cpu.path >= 3) return by(q.n1, {{299, 60}, {699, 30}}, 10);
-  if (q.cpu.path >= 1)
+  if (q.cpu.path >= Code::Brak3) return by(q.n1, {{299, 60}, {699, 30}}, 10);
+  if (q.cpu.path >= Code::Tolv)
     return by(q.n1,
               {{399, 2500}, {799, 1900}, {999, 1500}, {1499, 1000}, {2499, 700}, {3499, 500}, {3999, 100}},
               300);
@@ -135,7 +135,7 @@ idx minimum_block(const Query& q) { return q.matrix == "SY"_w && q.operation == 
 idx generalized_schur(const Query& q) {
   const bool asks =
       (q.matrix == "HG"_w && q.operation == "EQZ"_w) || (q.matrix == "GG"_w && q.operation == "HRD"_w);
-  return !asks ? 1 : q.cpu.path >= 3 ? 32 : 2;
+  return !asks ? 1 : q.cpu.path >= Code::Brak3 ? 32 : 2;
 }
 
 idx multishift_minimum(const Query& q) {

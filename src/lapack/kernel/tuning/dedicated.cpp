@@ -4,6 +4,7 @@
 #include "lapack/kernel/tuning/query.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
 #include "serv/services.hpp"
+#include "serv/sets.hpp"
 
 namespace lapack {
 namespace {
@@ -109,7 +110,7 @@ template <class LookUp>
 idx answer(idx ask, const char* name, idx n, idx small_block, LookUp look_up) {
   const bool known = is_any(name[0], "SDCZ"), single = is_any(name[0], "SC");
   switch (static_cast<std::int32_t>(ask)) {
-    case 1: return !known ? 1 : n < 1000 ? small_block : look_up(serv::cpu_detect() == 0, single);
+    case 1: return !known ? 1 : n < 1000 ? small_block : look_up(serv::cpu_detect() == Code::Def, single);
     case 2: return known ? 2 : 1;
     case 3: return serv::get_max_threads();
     case 4:

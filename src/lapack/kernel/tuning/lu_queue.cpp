@@ -8,9 +8,9 @@ namespace {
 constexpr idx all = 1000000;
 
 bool is_getrf(const Query& q) { return q.matrix == "GE"_w && q.operation == "TRF"_w; }
-bool is_family_10h(const Query& q) { return q.cpu.path == 0 && q.cpu.family_10h && q.cpu.any_order; }
+bool is_family_10h(const Query& q) { return q.cpu.path == Code::Def && q.cpu.family_10h && q.cpu.any_order; }
 bool has_small_cache(const Query& q) {
-  return q.cpu.path == 2 && q.cpu.sse41 && q.cpu.any_order && q.cpu.small_l2;
+  return q.cpu.path == Code::Brak && q.cpu.sse41 && q.cpu.any_order && q.cpu.small_l2;
 }
 
 }  // namespace
@@ -19,7 +19,7 @@ idx queue_window(const Query& q) {
   const idx n = q.n2, threads = q.n3;
   if (!is_getrf(q) || threads <= 1) return 1;
   if (threads >= 9) {
-    if (q.cpu.path < 3 || threads > 32) return 1;
+    if (q.cpu.path < Code::Brak3 || threads > 32) return 1;
     return n > (threads <= 12 ? 5500 : 35000) ? 2 : 1;
   }
   if (threads >= 5) {
@@ -31,7 +31,7 @@ idx queue_window(const Query& q) {
       default: return by(n, {{1800, 2}, {3400, 1}, {10000, 3}}, 4);
     }
   }
-  if (q.cpu.path >= 4) return by(n, {{5500, 2}}, 3);
+  if (q.cpu.path >= Code::Avx) return by(n, {{5500, 2}}, 3);
   switch (q.precision) {
     case 'D': return by(n, {{900, 4}, {3100, 3}, {3600, 2}}, 3);
     case 'S': return by(n, {{4000, 3}, {6000, 2}}, 1);
@@ -44,7 +44,7 @@ idx queue_tail(const Query& q) {
   const idx n = q.n2, threads = q.n3;
   if (!is_getrf(q) || threads <= 1) return 0;
   if (threads > 8) {
-    if (q.cpu.path >= 3 && n > 1500) {
+    if (q.cpu.path >= Code::Brak3 && n > 1500) {
       if (threads <= 12) return threads;
       const idx far = threads <= 16 ? 11000 : threads <= 24 ? 15000 : 6500;
       return by(n, {{3500, 0}, {far, all}}, threads);
@@ -61,7 +61,7 @@ idx queue_tail(const Query& q) {
       default: return by(n, {{1500, 4}, {1800, 8}, {2800, all}, {3400, 8}}, 16);
     }
   }
-  if (q.cpu.path >= 4) return threads;
+  if (q.cpu.path >= Code::Avx) return threads;
   switch (q.precision) {
     case 'D': return by(n, {{3100, 4}, {3600, 16}}, 4);
     case 'S': return by(n, {{4000, 4}}, 8);

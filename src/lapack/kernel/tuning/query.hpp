@@ -5,11 +5,12 @@
 #include <initializer_list>
 
 #include "base/letters.hpp"
+#include "serv/sets.hpp"
 
 namespace lapack::tuning {
 
 struct Processor {
-  int path;        // 0 def ... 6 avx512_orq
+  int path;        // its Code
   bool any_order;  // no reproducibility mode is set
   bool family_10h;
   bool sse41;

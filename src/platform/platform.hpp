@@ -1,0 +1,59 @@
+// All that the library asks of the operating system. The bodies stand in a folder for each system; no other
+// code includes a system header, and none needs a C++ runtime library.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace platform {
+
+// --- threads ---
+void yield();  // lets another thread have this processor
+
+// Not recursive. It needs no constructor or destructor to run, so it serves before main and after it.
+class Mutex {
+ public:
+  void lock();
+  void unlock();
+
+ private:
+  void* state_[6]{};
+};
+
+// Has `run` called when this thread ends; it is the same function for all threads. This takes no lock of the
+// dynamic loader, as the destructor of a thread_local object would.
+void call_at_thread_end(void (*run)());
+
+// --- processors ---
+struct Cores {
+  std::int32_t logical, physical, packages;
+};
+// Whether the system lets the library find out where its processors sit.
+bool may_count_cores();
+// What the system itself tells; all 0 when it tells nothing sound.
+Cores listed_cores();
+// Calls visit(context) on each processor in turn, then gives the calling thread its own processors back.
+void on_each_processor(void (*visit)(void* context), void* context);
+
+// --- time ---
+double seconds();           // of a clock that never goes back
+double listed_frequency();  // of the processor in GHz, or 0
+
+// --- environment ---
+// The length of the value, or -1 when the variable is not set. `text` gets the value if it fits with its
+// null.
+std::ptrdiff_t read_variable(const char* name, char* text, std::size_t size);
+void remove_variable(const char* name);
+
+// --- messages ---
+// The text of that number in the user's language, or null.
+const char* translated_message(std::int32_t number);
+inline constexpr int message_size = 512;
+// So many characters that belong to the calling thread; null without memory.
+char* message_buffer();
+
+// --- the process ---
+[[noreturn]] void end_process();  // with status 1
+bool libc_is_static();
+
+}  // namespace platform
