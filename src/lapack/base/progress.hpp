@@ -34,6 +34,11 @@ class Progress {
     return {stage, [=](idx j) { return min(j + nb, last); }, offset};
   }
 
+  // No report is ever due: all come from tell().
+  static Progress when_told(std::string_view stage, idx offset = 0) {
+    return {stage, [](idx) { return never; }, offset};
+  }
+
   // The first `columns` columns are final: makes the reports that have come due, in the name of `thread`.
   // False once the host wants no more.
   bool done(idx columns, idx thread = 0);

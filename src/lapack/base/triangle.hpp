@@ -21,8 +21,9 @@ struct Triangle {
   idx first;           // where the first diagonal entry is
   idx step, bend = 0;  // from diagonal entry j to the next one: step + j * bend
 
-  const double& diagonal(idx j) const { return p[first + (j - 1) * step + j * (j - 1) / 2 * bend]; }
-  Column beside(idx j) const {
+  INLINE const double& diagonal(idx j) const { return p[first + (j - 1) * step + j * (j - 1) / 2 * bend]; }
+  INLINE const double& operator()(idx i, idx j) const { return (&diagonal(j))[i - j]; }  // a stored entry
+  INLINE Column beside(idx j) const {
     const idx length = min(width, uplo == Upper ? j - 1 : n - j);
     return uplo == Upper ? Column{&diagonal(j) - length, j - length, length}
                          : Column{&diagonal(j) + 1, j + 1, length};
@@ -37,7 +38,13 @@ struct Triangle {
   double pivot(idx j) const { return diag == Unit ? 1 : diagonal(j); }
 };
 
-inline Triangle full(Uplo uplo, Diag diag, idx n, CMat a) { return {uplo, diag, n, n - 1, a.p, 0, a.ld + 1}; }
+// One that is made of an array which may be written.
+struct WritableTriangle : Triangle {
+  INLINE explicit WritableTriangle(const Triangle& triangle) : Triangle(triangle) {}
+  INLINE double& operator()(idx i, idx j) const { return const_cast<double&>(Triangle::operator()(i, j)); }
+};
+
+INLINE Triangle full(Uplo uplo, Diag diag, idx n, CMat a) { return {uplo, diag, n, n - 1, a.p, 0, a.ld + 1}; }
 inline Triangle packed(Uplo uplo, Diag diag, idx n, CArray ap) {
   return uplo == Upper ? Triangle{uplo, diag, n, n - 1, ap.p, 0, 1, 1}
                        : Triangle{uplo, diag, n, n - 1, ap.p, 0, n + 1, -1};

@@ -52,9 +52,7 @@ void LuFactorization::update(Span panel, Span columns, Worker worker) const {
   if (columns.n <= 0) return;
   const idx top = panel.from + 1, rows = m - panel.from, k = panel.n, width = columns.n;
   const DMat l = a.from(top, top), b = a.from(top, columns.from + 1);
-  constexpr double worth_threads = 4e6;  // multiplications
-  if (!worker.alone && double(rows) * double(k) * double(width) > worth_threads &&
-      serv::domain_get_max_threads(serv::BlasDomain) > 1) {
+  if (worker.shares(rows, k, width) && serv::domain_get_max_threads(serv::BlasDomain) > 1) {
     dlaswp(width, a.from(1, columns.from + 1), top, panel.from + k, ipiv);
     blas::dtrsm(Left, Lower, NoTrans, Unit, k, width, 1, l, b);
     blas::dgemm(NoTrans, NoTrans, rows - k, width, k, -1, l.from(k + 1, 1), b, 1, b.from(k + 1, 1));
