@@ -152,7 +152,7 @@ TEST_P(EveryRoutine, TheFirstWrongArgumentIsReportedAndNothingIsTouched) {
     for (std::size_t i = first; i <= last; ++i)
       if (arguments[i - 1].wrong) call.with(i, *arguments[i - 1].wrong);
     reports.clear();
-    EXPECT_EQ(call(), -int(first));
+    EXPECT_EQ(call(), call.has_info() ? -int(first) : 0);
     EXPECT_EQ(reports, (std::vector<Report>{{name, first}}));
     EXPECT_EQ(call.results(), call.untouched());
     return call;

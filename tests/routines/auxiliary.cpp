@@ -17,5 +17,11 @@ static const Family family{"auxiliary", {
     ROUTINE(dlascl, letter('G'), number(0), number(0), real(2), real(3), size(n), size(n), matrix(n, n), ld(n), info),
     ROUTINE(dlaset, option('U'), number(n), number(n), real(2), real(3), matrix(n, n), number(n)),
     ROUTINE(dlacpy, option('U'), number(n), number(n), matrix(n, n), number(n), matrix(n, n), number(n)),
+    // Order and chance
+    ROUTINE(dlasrt, letter('I'), size(n), vector(n), info),
+    ROUTINE(dlamrg, number(n), number(n), vector(2 * n), number(-1), number(-1), pivots(2 * n)),
+    ROUTINE(dlapmt, number(1), number(n), number(n), matrix(n, n), number(n), pivots(n)),
+    ROUTINE(dlaruv, pivots(4).filled(1), number(n), vector(n)),
+    ROUTINE(dlarnv, number(3), pivots(4).filled(1), number(n), vector(n)),
 }};
 // clang-format on

@@ -1,5 +1,8 @@
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/iface/border.hpp"
+#include "lapack/kernel/auxiliary/order.hpp"
+#include "lapack/kernel/auxiliary/random.hpp"
+#include "lapack_ps/trapezoids.hpp"
 
 INTERNAL(dlamch, 1)
 INTERNAL(slamch, 1)
@@ -20,3 +23,10 @@ INTERNAL(dpppack, 9)
 LAPACK(dlag2s, DLAG2S, 7, None)
 LAPACK(dlat2s, DLAT2S, 7, None)
 LAPACK(dlascl, DLASCL, 10, Errors)
+PER_SET(trapezoids, dlacpy2, 9)
+
+LAPACK(dlasrt, DLASRT, 4, Errors)
+LAPACK(dlamrg, DLAMRG, 6, Errors, OUT(6, a[1] + a[2]))
+LAPACK(dlapmt, DLAPMT, 6, Errors, INOUT(6, a[3], a[3] > 1))
+LAPACK(dlaruv, DLARUV, 3, Errors, INOUT(1, 4))
+LAPACK(dlarnv, DLARNV, 4, Errors, INOUT(2, 4))
