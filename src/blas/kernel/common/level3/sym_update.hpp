@@ -9,13 +9,16 @@ namespace sym {
 
 // A diagonal block as a full square W, so that it too runs at the speed of the matrix product. For rank 2k
 // the transposed square is the other half of the update; for rank k either triangle of C gets the sums below
-// the diagonal. W takes 128 KiB of the stack.
+// the diagonal. W takes up to 128 KiB of the stack.
 constexpr idx square = 128;
 
 template <bool Rank2k>
-void update_square(const Update& u, idx n) {
-  alignas(64) double memory[square * square];
-  const DMat w{memory, square}, c = u.c;
+[[gnu::noinline]] void update_square(const Update& u, idx n) {
+  // No more than this order needs: every page of a frame is touched, and all 32 take twice as long as
+  // order 4.
+  const idx ld = round_up(n, 8);
+  void* memory = __builtin_alloca_with_align(ld * n * sizeof(double), 64 * 8 /* bits */);
+  const DMat w{static_cast<double*>(memory), ld}, c = u.c;
   const double beta = u.beta;
   blas::SET::gemm.xdgemm(u.trans, other(u.trans), n, n, u.k, u.alpha, u.a, u.b, 0, w);
   each_square(u.uplo, n, [&]<int L>(idx i, idx j) {
