@@ -327,4 +327,21 @@ TEST(GemmInner, WorkBlocksHoldTheirAreasOnPages) {
   }
 }
 
+// One of each family.
+TEST(GemmInner, ReservedNamesDoNothing) {
+  const std::pair<Names, Names> families[]{
+      {{"def", "cnr_def", "tolv"}, {"dgemm_get_bufs", "xzgemm_par", "cherk_pst"}},
+      {{"tolv", "brak", "brak3", "avx", "avx2", "avx512_orq"}, {"xdgemm0_1_brc"}},
+      {{"brak", "brak3"}, {"dgemm_getbufs"}},
+      {{"brak3"}, {"sgemm_kernel_0_b0", "xcgemm_abcopied_ovk"}},
+      {{"brak3", "avx", "avx2", "avx512_orq"}, {"dgemm_copyan_ovk", "zgemm_copybc_ovk"}}};
+  for (const auto& [sets, names] : families)
+    for (const std::string& set : runnable(sets))
+      for (const std::string& name : names) {
+        void* const routine = dlsym(RTLD_DEFAULT, ("jorv_blas_" + set + "_" + name).c_str());
+        ASSERT_NE(routine, nullptr) << set << ' ' << name;
+        EXPECT_EQ(reinterpret_cast<std::int64_t (*)(void*, void*)>(routine)(unread, unread), 0);
+      }
+}
+
 }  // namespace

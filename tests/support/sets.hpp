@@ -1,7 +1,10 @@
 // The kernel sets that this machine can run, for tests that go through them all.
 #pragma once
 
+#include <dlfcn.h>
+
 #include <ostream>
+#include <string>
 #include <vector>
 
 #include "blas/kernel/kernels.hpp"
@@ -15,6 +18,13 @@ struct KernelSet {
   const blas::Level3& level3;
 };
 inline void PrintTo(const KernelSet& set, std::ostream* out) { *out << set.name; }
+
+// The set's routine with this exported name, or null.
+template <class Function>
+Function* exported(const KernelSet& set, const std::string& name) {
+  return reinterpret_cast<Function*>(
+      dlsym(RTLD_DEFAULT, ("jorv_blas_" + std::string(set.name) + "_" + name).c_str()));
+}
 
 inline std::vector<KernelSet> kernel_sets() {
   std::vector<KernelSet> sets;

@@ -123,6 +123,21 @@ struct Replay {
     });
   }
 
+  // The lower triangle of A' B: whole fours of terms in four lanes, then the others.
+  void lower_of_columns(idx s) const {
+    each(s, s + 4, [&](idx i, idx j, double& c) {
+      double lane[4]{};
+      const auto term = [&](idx l) { return *rows(a, i, l).p * *rows(b, j, l).p; };
+      for (idx l = 0; l < k / 4 * 4; ++l) lane[l % 4] += term(l);
+      double sum = (alpha * lane[0] + alpha * lane[1]) + (alpha * lane[2] + alpha * lane[3]);
+      for (idx l = k / 4 * 4; l < k; ++l) sum += alpha * term(l);
+      c = beta == 0 ? sum : madd(set, beta, c, sum);
+    });
+  }
+  void block_of_four(idx s) const {
+    is(set, {"avx", "avx2"}) && uplo == Lower&& trans == Trans ? lower_of_columns(s) : order4(s);
+  }
+
   // The sum of element (i, j) in a leaf of order n.
   double leaf_sum(idx i, idx j, idx n, List p) const {
     const bool wide = lanes(set) > 2, first_of_pair = uplo == Upper ? (n - j) % 2 == 0 : j % 2 == 0;
@@ -164,7 +179,7 @@ struct Replay {
     };
     cut(0, n, counts[0], [&](idx from, idx end) {
       cut(from, end, counts[end < n ? 1 : 2], [&](idx s, idx e) {
-        e - s == 4 && e == end ? order4(s) : leaves(s, e);
+        e - s == 4 && e == end ? block_of_four(s) : leaves(s, e);
         couple(s, e, e, end);
       });
       uplo == Upper ? couple(0, from, from, end) : couple(from, end, end, n);
@@ -206,8 +221,20 @@ bool has_levels(const KernelSet& set) { return !is(set, {"def", "cnr_def", "tolv
 TEST(SymmetricOrders, OrderFour) {
   each_update([](const KernelSet& set, Uplo uplo, Op trans) {
     if (!has_levels(set)) return;
-    for (idx k : {1, 2, 3, 4, 5, 6, 9, 10, 16, 75, 1204})
+    for (idx k : {1, 2, 3, 4, 5, 6, 9, 10, 16, 75, 1204}) {
       check_rank_k(set, set.level3.dsyrk_4k, uplo, trans, 4, k, false, [](auto& r) { r.order4(0); });
+      check_rank_k(set, set.level3.xdsyrk, uplo, trans, 4, k, false, [](auto& r) { r.block_of_four(0); });
+      if (!is(set, {"avx", "avx2"}) || uplo != Lower || trans != Trans) continue;
+      using P = const void*;
+      const auto kernel = exported<void(P, P, P, P, P, P, P, P, P, P, P, P, P, P)>(set, "dhamm_ltn_44k");
+      ASSERT_NE(kernel, nullptr);
+      check_update(
+          set, uplo, trans, 4, k, false,
+          [&](Uplo, Op, CMat a, CMat b, double beta, DMat c) {
+            kernel(0, 0, 0, 0, 0, &k, &alpha, a.p, &a.ld, b.p, &b.ld, &beta, c.p, &c.ld);
+          },
+          [](const Replay& r) { r.lower_of_columns(0); });
+    }
   });
 }
 

@@ -1,6 +1,4 @@
 // The inner routines of the triangular solves and products under their exported names, bit for bit.
-#include <dlfcn.h>
-
 #include <map>
 
 #include "support/triangular_model.hpp"
@@ -59,12 +57,6 @@ const Inner table[]{
     {wide, "dtrmm_sm", "LR", "SUODmnfAB", {1, 10}, product},
     {wide, "dtrmm_sm", "LR", "SUODmnfAB", {11}, [](Model&, double) {}},
 };
-
-template <class Function>
-Function* exported(const KernelSet& set, const std::string& name) {
-  return reinterpret_cast<Function*>(
-      dlsym(RTLD_DEFAULT, ("jorv_blas_" + std::string(set.name) + "_" + name).c_str()));
-}
 
 void call(const KernelSet& set, const Inner& inner, Letters l, double alpha, Matrix& a, Matrix& b) {
   std::string name = inner.name;

@@ -7,6 +7,19 @@ namespace {
 
 struct TriFacts : tri::TileRules {
   using Dot = tri::StartedDot<Order<4, 4, 16>>;
+
+  struct SolveLevel {
+    idx rows, columns, reads_rows;
+    double *packed, *panel;
+    tri::Unread extension;
+  };
+  struct ProductLevel {
+    idx rows, columns, reads_rows;
+    double* packed;
+    tri::Unread packed_b;
+    double* panel;
+    tri::Unread side;
+  };
 };
 
 }  // namespace

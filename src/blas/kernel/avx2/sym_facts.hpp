@@ -6,7 +6,7 @@
 namespace {
 
 struct Sym : sym::ByLevels {
-  static constexpr bool beta_first = false;
+  static constexpr bool beta_first = false, lower_of_columns = true;
   using Diagonal = sym::DiagonalTiles;
   static constexpr sym::Level levels[]{{.upper = {100, 499, 600, 2000, sym::any},
                                         .upper_transposed = sym::five,

@@ -7,6 +7,12 @@ namespace {
 
 struct TriFacts : tri::TileRules {
   using Dot = tri::BlocksAndFoursDot;
+
+  struct SolveLevel {
+    idx rows, columns;
+    double *packed, *panel;
+  };
+  using ProductLevel = SolveLevel;
 };
 
 }  // namespace

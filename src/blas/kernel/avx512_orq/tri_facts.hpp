@@ -10,6 +10,18 @@ struct TriFacts : tri::TileRules {
   static constexpr tri::Subnormal subnormal = tri::Subnormal::unblocked_leaf;
   static constexpr bool divides_right = false;
   using Dot = tri::TwoEightsDot;
+
+  struct SolveLevel {
+    idx rows, columns;
+    double *packed, *panel;
+    tri::Unread extension;
+  };
+  struct ProductLevel {
+    idx rows, columns;
+    double* packed;
+    tri::Unread packed_b;
+    double* panel;
+  };
 };
 
 }  // namespace

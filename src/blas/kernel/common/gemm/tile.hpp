@@ -22,9 +22,10 @@ INLINE V<W> splat(V<W> v) {
   return v;
 }
 
-// sum += a b' for one step of the depth: H rows side by side, W values of B `column` apart.
+// sum += a b' for one step of the depth: H rows side by side, W values of B `column` apart. b is a
+// pointer, or what can be moved and indexed like one.
 template <bool Fused, int H, int W, class B>
-INLINE void step(Tile<H, W>& t, const double* a, const B* b, idx column) {
+INLINE void step(Tile<H, W>& t, const double* a, B b, idx column) {
   using T = Tile<H, W>;
   // A product that is not fused needs a register too. Where sixteen are one too few, each product of the
   // first rows reads them from memory, which takes no instruction of its own.
@@ -53,7 +54,7 @@ struct Nothing {
 // the depth is `a_step` and `b_step` doubles on, the next column of B `b_column`. `meanwhile` is called
 // before each four steps, with the first of them.
 template <bool Fused = Set::fused, int H, int W, class B, class Meanwhile = Nothing>
-INLINE void multiply(Tile<H, W>& t, idx k, const double* a, idx a_step, const B* b, idx b_step, idx b_column,
+INLINE void multiply(Tile<H, W>& t, idx k, const double* a, idx a_step, B b, idx b_step, idx b_column,
                      Meanwhile meanwhile = {}) {
   idx l = 0;
   for (; l + 4 <= k; l += 4) {

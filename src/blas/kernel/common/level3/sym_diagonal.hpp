@@ -228,6 +228,34 @@ void update_order4(const Update& u) {
   });
 }
 
+// Order 4 again, the lower triangle of A' B. Whole fours of terms go to the lanes, which are multiplied by
+// alpha before they are joined; the other terms follow one by one.
+INLINE void lower_of_columns(const Update& u) {
+  const auto each = [](auto f) INLINED {
+#pragma clang loop unroll(full)
+    for (int j = 0; j < 4; ++j)
+#pragma clang loop unroll(full)
+      for (int i = j; i < 4; ++i) f(i, j);
+  };
+  const idx whole = round_down(u.k, 4);
+  const auto four = [&](int i, int j, idx l) { return load<4>(&u.a(l, i + 1)) * load<4>(&u.b(l, j + 1)); };
+  double sum[4][4]{};
+  if (whole > 0) {
+    V<4> part[4][4];
+    each([&](int i, int j) { part[j][i] = four(i, j, 1); });
+    for (idx l = 5; l <= whole; l += 4) each([&](int i, int j) { part[j][i] += four(i, j, l); });
+    each([&](int i, int j) {
+      const V<4> p = u.alpha * part[j][i];
+      sum[j][i] = (p[0] + p[1]) + (p[2] + p[3]);
+    });
+  }
+  for (idx l = whole + 1; l <= u.k; ++l)
+    each([&](int i, int j) { sum[j][i] += u.alpha * (u.a(l, i + 1) * u.b(l, j + 1)); });
+  each([&, beta = u.beta, c = u.c](int i, int j) {
+    c(i + 1, j + 1) = beta == 0 ? sum[j][i] : madd(beta, c(i + 1, j + 1), sum[j][i]);
+  });
+}
+
 }  // namespace sym
 
 }  // namespace

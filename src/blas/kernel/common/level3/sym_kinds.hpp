@@ -36,6 +36,8 @@ struct BySquares : Usual {
 struct ByLevels : Usual {
   static constexpr bool squares = false;
   static constexpr bool masked = false;  // order 4: the last terms go to the lanes too
+  // The levels give lower blocks of order 4 with A' to a kernel of their own.
+  static constexpr bool lower_of_columns = false;
 };
 
 // The largest orders that stay in 1, 2, 3, 4 and 5 blocks; what is larger gets 6.

@@ -66,10 +66,17 @@ void update_by_leaves(const Update& u, idx n) {
   }
 }
 
+template <class S>
+void update_block_of_four(const Update& u) {
+  if (S::lower_of_columns && u.uplo == Lower && u.trans != NoTrans)
+    lower_of_columns({Lower, Trans, u.k, u.alpha, u.a, u.a, u.beta, u.c});
+  else update_order4<S::masked>(u);
+}
+
 // Levels 1 and 2: blocks whose order is a multiple of 4, and a last one that takes the rest.
 template <class S, int Number>
 void update_by_levels(const Update& u, idx n) {
-  if (n == 4) return update_order4<S::masked>(u);
+  if (n == 4) return update_block_of_four<S>(u);
   const auto next = [](const Update& part, idx order) {
     if constexpr (Number == 1) update_by_levels<S, 2>(part, order);
     else update_by_leaves<S>(part, order);
@@ -79,7 +86,7 @@ void update_by_levels(const Update& u, idx n) {
   if (size == 0) return next(u, n);
   for (idx i = 1; blocks > 0; --blocks, i += size) {
     const idx order = blocks > 1 ? size : n - i + 1;
-    if (blocks == 1 && order == 4) update_order4<S::masked>(u.from(i));
+    if (blocks == 1 && order == 4) update_block_of_four<S>(u.from(i));
     else next(u.from(i), order);
     if (Number == 1) u.same_columns(i, order, n);
     else u.towards_later(i, order, n);
@@ -99,6 +106,7 @@ void rank_k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta
     if (n <= 0 || k < 0) return;
     if (alpha == 0 || k == 0) return scale_triangle(uplo, n, beta, c);
     if constexpr (from == From::leaves) update_by_leaves<S>(u, n);
+    else if constexpr (from == From::order4) update_order4<S::masked>(u);
     else update_by_levels<S, from == From::level1 ? 1 : 2>(u, n);
   }
 }

@@ -47,17 +47,29 @@ struct Block : Case {
   INLINE idx lowest(idx first, idx n) const { return rising ? first : first + n - 1; }
 };
 
-// m and n are at least 1.
-INLINE Block block_of(Side side, Uplo uplo, Op op, Diag diag, idx m, idx n, CMat a, DMat b) {
+// The triangle alone. Its order is at least 1.
+INLINE Block triangle_of(Side side, Uplo uplo, Op op, Diag diag, idx order, CMat a) {
   const bool left = side == Left, transposed = op != NoTrans;
   const bool across = left == transposed;  // a position takes from its column of A, not from its row
   const bool rising = across == (uplo == Upper);
-  const idx order = left ? m : n, first = rising ? 1 : order, step = rising ? 1 : -1;
+  const idx first = rising ? 1 : order, step = rising ? 1 : -1;
   return {{left, transposed, diag == Unit, rising},
           {&a(first, first), across ? step * a.ld : step, across ? step : step * a.ld},
-          {left ? &b(first, 1) : &b(1, first), left ? step : step * b.ld, left ? b.ld : 1},
+          {},
           order,
-          left ? n : m};
+          0};
+}
+
+// The m x n matrix B by positions. m and n are at least 1.
+INLINE Positions<double> positions_of(Side side, bool rising, idx m, idx n, DMat b) {
+  const idx step = rising ? 1 : -1;
+  if (side == Left) return {&b(rising ? 1 : m, 1), step, b.ld};
+  return {&b(1, rising ? 1 : n), step * b.ld, 1};
+}
+
+INLINE Block block_of(Side side, Uplo uplo, Op op, Diag diag, idx m, idx n, CMat a, DMat b) {
+  const Block t = triangle_of(side, uplo, op, diag, side == Left ? m : n, a);
+  return {t, t.a, positions_of(side, t.rising, m, n, b), t.order, t.left ? n : m};
 }
 
 // The n positions from `to` take alpha times their terms with the k positions from `from`, in one product.

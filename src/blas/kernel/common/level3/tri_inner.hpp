@@ -1,7 +1,7 @@
 // The levels and leaves of the triangular solves and products, with the arguments of their exported names.
 #pragma once
 
-#include "blas/kernel/common/level3/tri_walk.hpp"
+#include "blas/kernel/common/level3/tri_tile_inner.hpp"
 
 namespace {
 
@@ -31,6 +31,12 @@ struct Member {
   static void without_alpha(Diag diag, idx m, idx n, CMat a, DMat b) {
     named<f, false>(diag, m, n, 1, a, b);
   }
+  // A product with all its levels, on the host's areas.
+  static void on_areas(Diag diag, idx m, idx n, CMat a, DMat b, double* packed, void*, double* panel) {
+    if (m < 1 || n < 1) return;
+    const Block t = block_of(side, uplo, op, diag, m, n, a, b);
+    sweep<Job::multiply>(t, cuts_of<Job::multiply>(t).level, 1, {packed, panel, host_width<Job::multiply>});
+  }
 };
 // The four members of a family: <stem>un<end>, <stem>ut<end>, <stem>ln<end> and <stem>lt<end>.
 #define TRIANGLE_NAMES(side, stem, end, count, ...)                          \
@@ -42,6 +48,13 @@ struct Member {
 template <Job job, int level>
 void from_level(const Block& t, double alpha) {
   cut_and_sweep<job>(t, alpha, level);
+}
+
+// A product from the right with one level.
+template <Cut cut>
+void cut_once(const Block& t, double alpha) {
+  each_block<Job::multiply>(t, cut, alpha,
+                            [&](const Block& block) { leaf<Job::multiply>(block, alpha, {}); });
 }
 
 // From the right, `divides` or takes reciprocals.
@@ -57,7 +70,7 @@ INLINE void pair_solve(const Block& t, double alpha) {
 
 template <class Facts>
 void leaf_product(const Block& t, double alpha) {
-  multiply_leaf<Facts>(t, alpha, nullptr);
+  multiply_leaf<Facts>(t, alpha, {});
 }
 
 // The leading dimensions come by value, each before its matrix. A larger triangle leaves B as it is.

@@ -20,23 +20,24 @@ INLINE void scale(const Block& t, double alpha) {
 }
 
 // From the right, the tiles can take the terms in the order of the unblocked product.
-INLINE void multiply_rows_packed(const Block& t, double alpha, double* work) {
-  if (!work) multiply_rows(t, alpha);
-  else if (towards_diagonal<Job::multiply>(t)) multiply_packed<Terms::towards>(t, 0, alpha, work);
-  else multiply_packed<Terms::away>(t, 0, alpha, work);
+INLINE void multiply_rows_packed(const Block& t, double alpha, const Work& work) {
+  if (!work) return multiply_rows(t, alpha);
+  Squares::pack(t, alpha, work.packed);
+  if (towards_diagonal<Job::multiply>(t)) multiply_right_packed<Terms::towards>(t, work);
+  else multiply_right_packed<Terms::away>(t, work);
 }
 
 // --- the sets that go in pairs ---
 
 template <class Facts>
   requires(!Facts::packs)
-void solve_leaf(const Block& t, double* work) {
+void solve_leaf(const Block& t, const Work& work) {
   if (!t.left) {
     if (t.order <= 16 || !towards_diagonal<Job::solve>(t)) return solve_rows(t, false);
-    pack_for_solve(t, work);
+    pack_for_solve(t, pivot_of(t, false), work.packed);
     solve_packed<false, false>(t, 0, work);
   } else if constexpr (Facts::divides_left) {
-    pack_for_solve(t, work);
+    pack_for_solve(t, pivot_of(t, true), work.packed);
     solve_packed<true, true>(t, 0, work);
   } else {
     solve_in_pairs(t);
@@ -45,7 +46,7 @@ void solve_leaf(const Block& t, double* work) {
 
 template <class Facts>
   requires(!Facts::packs)
-void multiply_leaf(const Block& t, double alpha, double*) {
+void multiply_leaf(const Block& t, double alpha, const Work&) {
   if (!t.left) return multiply_rows(t, alpha);
   scale(t, alpha);
   multiply_in_pairs(t);
@@ -55,7 +56,7 @@ void multiply_leaf(const Block& t, double alpha, double*) {
 
 template <class Facts>
   requires(Facts::packs)
-void solve_leaf(const Block& t, double* work) {
+void solve_leaf(const Block& t, const Work& work) {
   const bool subnormal = subnormal_diagonal(t);
   if (!work || (subnormal && Facts::subnormal == Subnormal::unblocked_leaf)) return solve_unblocked(t, true);
   const idx count = round_down(t.count, Facts::group), corner = t.left ? t.order % Facts::group : 0;
@@ -63,7 +64,8 @@ void solve_leaf(const Block& t, double* work) {
   const Block groups = t.sides(0, count);
   // The rows left over on the right have one chain each, which waits for every term. A tile has W of them.
   const bool rest_packed = !Facts::sums_apart && !t.left && towards_diagonal<Job::solve>(t);
-  if (count > 0 || rest_packed) pack_for_solve(t.positions(0, order), work);
+  const Pivot pivot = pivot_of(t, count > 0 ? subnormal : Facts::divides_right);
+  if (count > 0 || rest_packed) pack_for_solve(t.positions(0, order), pivot, work.packed);
   const auto tiles = [&](const Block& part, bool divide) {
     const idx rest = part.order - order;
     if constexpr (Facts::subnormal == Subnormal::tiles)
@@ -79,24 +81,28 @@ void solve_leaf(const Block& t, double* work) {
   }
   if (count == t.count) return;
   const Block rest = t.sides(count, t.count - count);
-  if (rest_packed) tiles(rest, Facts::divides_right && !t.unit);
-  else solve_unblocked(rest, Facts::divides_right);
+  if (!rest_packed) return solve_unblocked(rest, Facts::divides_right);
+  if (Facts::divides_right && pivot == Pivot::reciprocal) pack_diagonal(t, Pivot::divisor, work.packed);
+  tiles(rest, Facts::divides_right);
 }
 
 // From the left: B is multiplied by alpha already.
 template <class Facts>
-void multiply_left(const Block& t, double* work) {
+void multiply_left(const Block& t, const Work& work) {
   constexpr idx group = 4;
   const idx count = work ? round_down(t.count, group) : 0, corner = t.order % group;
   const Block groups = t.sides(0, count);
-  if (count > 0 && t.order > corner) multiply_packed<Terms::left>(groups, corner, 1, work);
+  if (count > 0 && t.order > corner) {
+    Panels::pack(t, work.packed);
+    multiply_left_packed(groups, work);
+  }
   if (count > 0 && corner > 0) multiply_unblocked<Facts::skips_zeros>(groups.positions(0, corner), 1);
   if (count < t.count) multiply_unblocked<Facts::skips_zeros>(t.sides(count, t.count - count), 1);
 }
 
 // From the right. One column, and one column added to another, are what the vector routines make of them.
 template <class Facts>
-void multiply_right(const Block& t, double alpha, double* work) {
+void multiply_right(const Block& t, double alpha, const Work& work) {
   const bool ones = t.unit && alpha == 1;
   if (t.order == 1) {
     if (!ones) blas::SET::level1.dscal(t.count, alpha * t.own(0), {&t.b(0, 0)});
@@ -111,7 +117,7 @@ void multiply_right(const Block& t, double alpha, double* work) {
 
 template <class Facts>
   requires(Facts::packs)
-void multiply_leaf(const Block& t, double alpha, double* work) {
+void multiply_leaf(const Block& t, double alpha, const Work& work) {
   t.left ? multiply_left<Facts>(t, work) : multiply_right<Facts>(t, alpha, work);
 }
 

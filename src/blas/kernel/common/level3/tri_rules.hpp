@@ -15,11 +15,11 @@ struct Shape {
   idx order, count;
 };
 
-// How a product meets what lies beside a diagonal block. A solve always serves the blocks after it.
+// How a diagonal block meets what lies beside it.
 enum class Form {
-  serve,              // the old block is added to all that need it, then multiplied
-  serve_short_first,  // the same, but a short block is the first to be taken, not the last
-  collect,            // the block is multiplied, then takes all that it needs in one matrix product
+  serve,              // it is added to all that need it: once it is solved, or before it is multiplied
+  serve_short_first,  // the same, but in a product a short block is the first to be taken, not the last
+  collect,            // it takes all that it needs at once: before it is solved, or once it is multiplied
 };
 
 // One level: diagonal blocks of `order`, with `count` right-hand sides at a time.
@@ -31,6 +31,11 @@ struct Cut {
 struct Cuts {
   Cut level[4];  // an empty one ends the list
 };
+
+// A host may bring levels of its own. The sets with tiles spell its record of one level as SolveLevel and
+// ProductLevel: the blocks of B, `rows` by `columns`; the work areas, `packed` and `panel`; and in some,
+// `reads_rows`: the matrix products read the rows of A that meet a diagonal block, not its columns.
+using Unread = const void*;
 
 // The reciprocal of a subnormal number may overflow where a quotient does not. Who divides instead:
 enum class Subnormal { whole_call, unblocked_leaf, tiles };

@@ -11,50 +11,67 @@ namespace {
 
 namespace tri {
 
-// The block t, cut from the level `cut` on. Alpha is the factor of a product.
-template <Job job>
-void sweep(const Block& whole, const Cut* cut, double alpha, double* work) {
-  while (whole.order <= cut->order && whole.count <= cut->count) ++cut;
-  if (cut->order == 0)
-    return job == Job::solve ? solve_leaf<TriFacts>(whole, work)
-                             : multiply_leaf<TriFacts>(whole, alpha, work);
+// One level: diagonal(block) for each diagonal block, and the matrix products beside them. Alpha is the
+// factor of a product.
+template <Job job, class F>
+INLINE void each_block(const Block& whole, const Cut& cut, double alpha, F diagonal) {
   const auto gemm = blas::SET::gemm.xdgemm;
+  const bool collect = cut.form == Form::collect;
   for (idx count, r = 0; r < whole.count; r += count) {
-    const Block t = whole.sides(r, count = min(cut->count, whole.count - r));
+    const Block t = whole.sides(r, count = min(cut.count, whole.count - r));
     for (idx n, done = 0; done < t.order; done += n) {
-      n = min(cut->order, t.order - done);
+      n = min(cut.order, t.order - done);
       if constexpr (job == Job::solve) {
-        sweep<job>(t.positions(done, n), cut + 1, alpha, work);
-        add_terms(gemm, t, done + n, t.order - done - n, done, n, -1);
+        if (collect) add_terms(gemm, t, done, n, 0, done, -1);
+        diagonal(t.positions(done, n));
+        if (!collect) add_terms(gemm, t, done + n, t.order - done - n, done, n, -1);
       } else {
         // From the last position to the first: a block keeps its old values as long as others need them.
-        if (done == 0 && cut->form == Form::serve_short_first) n = (t.order - 1) % cut->order + 1;
+        if (done == 0 && cut.form == Form::serve_short_first) n = (t.order - 1) % cut.order + 1;
         const idx first = t.order - done - n;
-        if (cut->form != Form::collect) add_terms(gemm, t, first + n, done, first, n, alpha);
-        sweep<job>(t.positions(first, n), cut + 1, alpha, work);
-        if (cut->form == Form::collect) add_terms(gemm, t, first, n, 0, first, alpha);
+        if (!collect) add_terms(gemm, t, first + n, done, first, n, alpha);
+        diagonal(t.positions(first, n));
+        if (collect) add_terms(gemm, t, first, n, 0, first, alpha);
       }
     }
   }
 }
 
+template <Job job>
+INLINE void leaf(const Block& t, double alpha, const Work& work) {
+  job == Job::solve ? solve_leaf<TriFacts>(t, work) : multiply_leaf<TriFacts>(t, alpha, work);
+}
+
+// The block t, cut from the level `cut` on.
+template <Job job>
+void sweep(const Block& t, const Cut* cut, double alpha, const Work& work) {
+  while (t.order <= cut->order && t.count <= cut->count) ++cut;
+  if (cut->order == 0) return leaf<job>(t, alpha, work);
+  each_block<job>(t, *cut, alpha, [&](const Block& block) { sweep<job>(block, cut + 1, alpha, work); });
+}
+
+template <Job job>
+INLINE Cuts cuts_of(const Block& t) {
+  const Shape shape{t.left, t.upper(), t.transposed, t.order, t.count};
+  return job == Job::solve ? TriFacts::solve(shape) : TriFacts::multiply(shape);
+}
+
 // The first `skipped` levels are left out, but never the last.
 template <Job job>
 void cut_and_sweep(const Block& t, double alpha, int skipped = 0) {
-  const Shape shape{t.left, t.upper(), t.transposed, t.order, t.count};
-  const Cuts cuts = job == Job::solve ? TriFacts::solve(shape) : TriFacts::multiply(shape);
+  const Cuts cuts = cuts_of<job>(t);
   const Cut* first = cuts.level;
   for (; skipped > 0 && first[1].order > 0; --skipped) ++first;
-  idx leaf = t.order;
-  for (const Cut* cut = first; cut->order > 0; ++cut) leaf = min(leaf, cut->order);
+  idx largest = t.order;  // of the leaves
+  for (const Cut* cut = first; cut->order > 0; ++cut) largest = min(largest, cut->order);
   // The leaves that go in pairs need no work area, whatever their order.
-  if (leaf <= TriFacts::order_on_stack || !TriFacts::packs) {
-    alignas(64) double work[work_size(TriFacts::order_on_stack)];
-    return sweep<job>(t, first, alpha, work);
+  if (largest <= TriFacts::order_on_stack || !TriFacts::packs) {
+    alignas(64) double memory[Work::size(TriFacts::order_on_stack)];
+    return sweep<job>(t, first, alpha, Work::in(memory, TriFacts::order_on_stack));
   }
-  const Scratch<double> work(work_size(leaf));
-  serv::check_ptr(work.get(), job == Job::solve ? "xtrsm" : "xtrmm");
-  sweep<job>(t, first, alpha, work.get());
+  const Scratch<double> memory(Work::size(largest));
+  serv::check_ptr(memory.get(), job == Job::solve ? "xtrsm" : "xtrmm");
+  sweep<job>(t, first, alpha, Work::in(memory.get(), largest));
 }
 
 // False when the call is settled: it is empty, or alpha is 0 and B is cleared.
