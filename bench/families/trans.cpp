@@ -7,9 +7,10 @@ namespace {
 
 using trans::Complex;
 
+// From the first cache line on: only there a square is transposed on a team.
 template <class T>
 T* elements(Operand& x) {
-  return reinterpret_cast<T*>(x.values.data());
+  return reinterpret_cast<T*>(__builtin_align_up(x.values.data(), 64));
 }
 template <class T>
 T real(float x) {
@@ -26,7 +27,7 @@ void operands(Problem& p) {
   const std::int64_t doubles = (std::int64_t(sizeof(T)) * p.size.m * p.size.n + 7) / 8;
   Operand* const all[]{&p.c, &p.a, &p.b};
   for (int i = 0; i <= Sources; ++i) {
-    *all[i] = Operand(doubles);
+    *all[i] = Operand(doubles + 7);
     // The low half of a random double may be any float, a slow subnormal one too.
     if (alignof(T) == alignof(float))
       for (double& x : all[i]->values) x = __builtin_bit_cast(double, (Complex<float>{float(x), float(-x)}));

@@ -70,8 +70,8 @@ INLINE void stream(void* p, P v) {
   else asm("movntps %1, %0" : "=m"(*static_cast<P*>(p)) : "x"(v));
 }
 
-// Tiles are visited downwards. look_ahead asks for a later tile, `piece` cache lines with each row of strips:
-// that of tile (i, j) which begins at its line k.
+// Tiles are visited downwards. While the strips at line k of tile (i, j) are in work, look_ahead asks for as
+// many cache lines of a tile further down.
 template <class T>
 struct Stored {
   using Value = std::remove_const_t<T>;
@@ -107,7 +107,7 @@ struct Transposed {
   }
 };
 
-// The strips of a tile, each cache line finished before the next `piece` are begun; `row` comes before these.
+// Calls each(k, l) for the strips of a tile, row by row, and row(k) before each row.
 template <class T, class Row, class Each>
 INLINE void each_strip(Row row, Each each) {
 #pragma clang loop unroll(disable)

@@ -101,20 +101,29 @@ INLINE void exchange_elements(T* a, T* b, F f) {
   write(b, f(x));
 }
 
-// a(i, j) and b(j, i) trade places and go through f. One tile of a pair waits on the stack.
+// a(i, j) and b(j, i) trade places and go through f. Both tiles of a pair are first copied to the stack: with
+// a leading dimension like 4096 their lines push each other out of the first cache while they are transposed.
 template <class T, class F>
 [[gnu::noinline]] void exchange_blocks(idx lines, idx length, Stored<T> a, Stored<T> b, F f) {
-  const Transposed<T> a_turned{a.p, a.ld}, b_turned{b.p, b.ld};
   const bool distant = lines * a.ld >= prefetch_from<T>;
-  alignas(64) T room[tile<T> * tile<T>];
-  const Stored<T> kept{room, tile<T>};
-  const auto whole = [&](idx i, idx j) INLINED {
-    each_strip<T>([&](idx k) INLINED { distant ? a.look_ahead(i, j, k) : void(); },
-                  [&](idx k, idx l) INLINED { kept.put(k, l, a_turned.strip(j + k, i + l)); });
-    each_strip<T>([&](idx k) INLINED { distant ? b_turned.look_ahead(i, j, k) : void(); },
-                  [&](idx k, idx l) INLINED { a.put(i + k, j + l, map(f, b_turned.strip(i + k, j + l))); });
+  alignas(64) T kept_a[tile<T> * tile<T>], kept_b[tile<T> * tile<T>];
+  const auto keep = [&](T* kept, Stored<T> from, idx i, idx j, auto look_ahead) INLINED {
+    each_strip<T>(
+        [&](idx k) INLINED {
+          if (distant) look_ahead(k);
+        },
+        [&](idx k, idx l) INLINED { Stored<T>{kept, tile<T>}.put(k, l, from.strip(i + k, j + l)); });
+  };
+  const auto put_transposed = [&](const T* kept, Stored<T> to, idx i, idx j) INLINED {
+    const Transposed<T> from{kept, tile<T>};
     each_strip<T>([](idx) INLINED {},
-                  [&](idx k, idx l) INLINED { b.put(j + k, i + l, map(f, kept.strip(k, l))); });
+                  [&](idx k, idx l) INLINED { to.put(i + k, j + l, map(f, from.strip(k, l))); });
+  };
+  const auto whole = [&](idx i, idx j) INLINED {
+    keep(kept_a, a, i, j, [&](idx k) INLINED { a.look_ahead(i, j, k); });
+    keep(kept_b, b, j, i, [&](idx k) INLINED { Transposed<T>{b.p, b.ld}.look_ahead(i, j, k); });
+    put_transposed(kept_a, b, j, i);
+    put_transposed(kept_b, a, i, j);
   };
   each_tile(lines, length, a, whole,
             [&](idx i, idx j) INLINED { exchange_elements(a.at(i, j), b.at(j, i), f); });
