@@ -7,10 +7,24 @@ static Argument vectors(long rows, long columns) { return matrix(rows, columns).
 static Argument spread(long n) {
   return vector(n).filled([](long i, long) { return 2 + i; });
 }
+static Argument unit(long n) {
+  return vectors(n, n).filled([](long i, long j) { return i == j; });
+}
 static Argument beside(long n) { return vector(std::max(0L, n - 1)).filled(0.5); }
+// For a merge of two halves of n rows each.
+static Argument half(int n) { return number(n).refusing(0); }
+static Argument sorted_halves(int n) {
+  return pivots(2 * n + 1).filled([=](long i, long) { return i < n ? i + 1 : i - n; });
+}
+static Argument poles(long n) {
+  return vector(n).filled([](long i, long) { return i; });
+}
+// clang-format off
+#define BOTH (2 * n + 1)
+// A compact form with leaves of 3 rows; dlalsa gets one whose merges deflated all but one value.
+#define FORM(k, givptr) vectors(n, 3), ld(n), vectors(n, 4), k, matrix(n, 6), matrix(n, 12), vectors(n, 6), matrix(n, 12), givptr, pivots(12 * n), ld(n), pivots(6 * n).filled(1), vectors(n, 12), vectors(n, 1), vectors(n, 1)
 #define MINIMA real(1), real(1), real(1), real(1), real(1), real(1)
 
-// clang-format off
 static const Family family{"svd", {
     ROUTINE(dlas2, real(1), real(2), real(3), real(0), real(0)),
     ROUTINE(dlasv2, real(1), real(2), real(3), real(0), real(0), real(0), real(0), real(0), real(0)),
@@ -22,5 +36,21 @@ static const Family family{"svd", {
     ROUTINE(dlasq4, number(1), number(n), vector(4 * n), number(0), number(n), MINIMA, real(0), number(0), real(0)).orders(3),
     ROUTINE(dlasq5, number(1), number(n), spread(4 * n), number(0), real(0), real(0), MINIMA, number(1), real(0x1p-52)),
     ROUTINE(dlasq6, number(1), number(n), spread(4 * n), number(0), MINIMA),
+
+    ROUTINE(dbdsdc, letter('L'), letter('I'), size(n), spread(n), beside(n).destroyed(), vectors(n, n), ld(n), vectors(n, n), ld(n), vector(1), pivots(1), scratch(3 * n * n + 4 * n), iscratch(8 * n), info),
+    ROUTINE(dlasdt, number(n), number(0), number(0), pivots(n), pivots(n), pivots(n), number(3)),
+    ROUTINE(dlasd0, number(n), number(0), spread(n), beside(n).destroyed(), unit(n), ld(n), unit(n), ld(n), number(3).refusing(2), iscratch(8 * n), scratch(3 * n * n + 2 * n), info),
+    ROUTINE(dlasda, size(1), number(3).refusing(2), size(n), size(0), spread(n), beside(n).destroyed(), FORM(pivots(n), pivots(n)), scratch(6 * n), iscratch(7 * n), info),
+    ROUTINE(dlasd1, half(n), half(n), size(0), spread(BOTH), real(1), real(2), matrix(BOTH, BOTH), number(BOTH), matrix(BOTH, BOTH), number(BOTH), sorted_halves(n), iscratch(4 * BOTH), scratch(3 * BOTH * BOTH + 2 * BOTH), info).orders(1, 60),
+    ROUTINE(dlasd2, number(n), number(n), number(0), number(0), spread(BOTH), vector(BOTH), real(1), real(2), matrix(BOTH, BOTH), ld(BOTH), matrix(BOTH, BOTH), ld(BOTH), vector(BOTH), matrix(BOTH, BOTH), ld(BOTH), matrix(BOTH, BOTH), ld(BOTH), pivots(BOTH), pivots(BOTH), pivots(BOTH), sorted_halves(n), pivots(BOTH), info).orders(1, 60),
+    ROUTINE(dlasd3, number(n), number(n), number(0), half(BOTH), vector(BOTH), matrix(BOTH, BOTH), ld(BOTH), poles(BOTH), matrix(BOTH, BOTH), ld(BOTH), matrix(BOTH, BOTH), ld(BOTH), matrix(BOTH, BOTH), ld(BOTH), matrix(BOTH, BOTH), ld(BOTH), pivots(BOTH), pivots(3).filled([=](long i, long) { return i < 2 ? n : 0; }), vector(BOTH), info).orders(1, 60),
+    ROUTINE(dlasd4, number(n), number((n + 1) / 2), poles(n), vector(n), vector(n), real(1), real(0), vector(n), info).orders(1),
+    ROUTINE(dlasd5, number(1), poles(2), vector(2), vector(2), real(1), real(0), vector(2)),
+    ROUTINE(dlasd6, size(1), half(n), half(n), size(0), spread(BOTH), vector(BOTH), vector(BOTH), real(1), real(2), sorted_halves(n), pivots(BOTH), number(0), pivots(2 * BOTH), ld(BOTH), matrix(BOTH, 2), ld(BOTH), matrix(BOTH, 2), vector(BOTH), matrix(BOTH, 2), vector(BOTH), number(0), real(0), real(0), scratch(4 * BOTH), iscratch(3 * BOTH), info).orders(1),
+    ROUTINE(dlasd7, size(1), half(n), half(n), size(0), number(0), spread(BOTH), vector(BOTH), scratch(BOTH), vector(BOTH), scratch(BOTH), vector(BOTH), scratch(BOTH), real(1), real(2), vector(BOTH), iscratch(BOTH), iscratch(BOTH), sorted_halves(n).destroyed(), pivots(BOTH), number(0), pivots(2 * BOTH), ld(BOTH), matrix(BOTH, 2), ld(BOTH), real(0), real(0), info).orders(1),
+    ROUTINE(dlasd8, size(0), half(n), vector(n), vector(n), vector(n), vector(n), vector(n), vector(n), ld(n), poles(n), scratch(3 * n), info).orders(1),
+    ROUTINE(dlalsd, option('L'), number(3), size(n), half(2), spread(n), beside(n).destroyed(), matrix(n, 2), ld(n), real(-1), number(0), scratch(65 * n + 16), iscratch(29 * n), info),
+    ROUTINE(dlalsa, size(0), number(3).refusing(2), size(n), half(2), matrix(n, 2), ld(n), matrix(n, 2), ld(n), FORM(pivots(n).filled(1), pivots(n).filled(0)), scratch(n), iscratch(3 * n), info).orders(3),
+    ROUTINE(dlals0, number(1), number(n), number(n), number(0), half(2), matrix(BOTH, 2), ld(BOTH), matrix(BOTH, 2), ld(BOTH), pivots(BOTH), size(1), pivots(2 * BOTH).filled([](long i, long) { return i == 0 ? 1 : 2; }), ld(BOTH), matrix(BOTH, 2), ld(BOTH), matrix(BOTH, 2), vector(BOTH), matrix(BOTH, 2), vector(BOTH), half(2), real(1), real(0), scratch(2), info).orders(1),
 }};
 // clang-format on

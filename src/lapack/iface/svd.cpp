@@ -1,7 +1,16 @@
 #include "lapack/iface/border.hpp"
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
+#include "lapack/kernel/bidiagonal/divide.hpp"
 #include "lapack/kernel/bidiagonal/dqds.hpp"
 #include "lapack/kernel/rotations/sweeps.hpp"
+#include "lapack/kernel/tuning/tuning.hpp"
+
+using lapack::merge_levels;
+
+// The levels of the tree that a routine builds with the leaves of the tuning.
+static idx levels_of(const char* name, idx n) {
+  return merge_levels(n, lapack::ilaenv(lapack::LeafSize, name, ' ', 0, 0, 0, 0));
+}
 
 LAPACK(dlas2, DLAS2, 5, Errors)
 LAPACK(dlasv2, DLASV2, 9, Errors)
@@ -22,3 +31,31 @@ LAPACK(dlasq3, DLASQ3, 20, Errors, INOUT(2, 1), INOUT(4, 1), INOUT(13, 1))
 LAPACK(dlasq4, DLASQ4, 14, Errors, INOUT(13, 1))
 LAPACK(dlasq5, DLASQ5, 14, Errors)
 LAPACK(dlasq6, DLASQ6, 10, Errors)
+
+LAPACK(dbdsdc, DBDSDC, 14, Errors, OUT(11, 3 * a[3] * (levels_of("DBDSDC", a[3]) + 1), a.is(2, "P")),
+       WORK(13, 8 * a[3]))
+#define NODES min(a[1], 1) * ((idx{1} << max(1, merge_levels(a[1], a[7]))) - 1)
+LAPACK(dlasdt, DLASDT, 7, Errors, OUT(4, NODES), OUT(5, NODES), OUT(6, NODES))
+LAPACK(dlasd0, DLASD0, 12, Errors, WORK(10, 8 * a[1]))
+LAPACK(dlasda, DLASDA, 24, Errors, OUT(10, a[3]), OUT(15, a[3], a[1] == 1),
+       OUT(16, 2 * a[17] * merge_levels(a[3], a[2]), a[1] == 1),
+       OUT(18, a[17] * merge_levels(a[3], a[2]), a[1] == 1), WORK(23, 7 * a[3]))
+// The order of a merge whose nl is argument k.
+#define ORDER(k) (a[k] + a[k + 1] + 1)
+LAPACK(dlasd1, DLASD1, 14, Errors, INOUT(11, ORDER(1)), WORK(12, 4 * ORDER(1)))
+LAPACK(dlasd2, DLASD2, 23, Errors, OUT(18, ORDER(1)), OUT(19, ORDER(1)), OUT(20, ORDER(1)),
+       INOUT(21, ORDER(1)), OUT(22, ORDER(1)))
+PER_SET(singular, dlasd3, 20)
+PER_PROCESSOR(dlasd3, DLASD3, 20, IN(17, min(a[4], ORDER(1))), IN(18, 3))
+PER_SET(singular, dlasd4, 9)
+PER_PROCESSOR(dlasd4, DLASD4, 9)
+LAPACK(dlasd5, DLASD5, 7, Errors)
+LAPACK(dlasd6, DLASD6, 26, Errors, INOUT(10, ORDER(2)), OUT(11, ORDER(2)), OUT(13, 2 * a[14]),
+       WORK(25, 3 * ORDER(2)))
+LAPACK(dlasd7, DLASD7, 27, Errors, OUT(16, ORDER(2)), OUT(17, ORDER(2)), IN(18, ORDER(2)), OUT(19, ORDER(2)),
+       OUT(21, 2 * a[22]))
+LAPACK(dlasd8, DLASD8, 12, Errors)
+LAPACK(dlalsd, DLALSD, 13, Errors, WORK(12, a[3] * (3 * merge_levels(a[3], a[2]) + 11)))
+LAPACK(dlalsa, DLALSA, 26, Errors, IN(12, a[3]), IN(17, a[3]), IN(18, 2 * a[19] * merge_levels(a[3], a[2])),
+       IN(20, a[19] * merge_levels(a[3], a[2])), WORK(25, 3 * a[3]))
+LAPACK(dlals0, DLALS0, 24, Errors, IN(10, ORDER(2)), IN(12, a[13] + a[11], a[11] > 0))

@@ -1,0 +1,107 @@
+// What the routines of divide.hpp share: the walk through the tree, the blocks above it, and their teams.
+#pragma once
+
+#include <cmath>
+#include <utility>
+
+#include "base/team.hpp"
+#include "lapack/kernel/auxiliary/into_range.hpp"
+#include "lapack/kernel/bidiagonal/divide.hpp"
+#include "serv/services.hpp"
+
+namespace lapack {
+
+// For work that grows with the square of the order.
+inline idx threads_for_order(idx n) { return max<idx>(1, min<idx>(serv::get_max_threads(), n / 48)); }
+
+// Deals task(1) ... task(count) to a team; what they call stays on their thread. The result is that of the
+// first one that failed.
+template <class Task>
+Info deal_tasks(idx threads, idx count, Task task) {
+  idx failed = count + 1, result = 0;
+  parallel(min(threads, count), [&](Team team) {
+    const int former = team.size > 1 ? serv::set_num_threads_local(1) : 0;
+    const Span mine = deal(count, team);
+    for (idx i = mine.from + 1; i <= mine.end(); ++i)
+      if (const idx info = task(i)) {
+#pragma omp critical(jorv_first_failure)
+        if (i < failed) failed = i, result = info;
+        break;
+      }
+    if (team.size > 1) serv::set_num_threads_local(former);
+  });
+  return result;
+}
+
+// Scales to a largest entry of 1, unless that entry is 0 or no number.
+inline IntoRange to_one(double norm) { return {std::isfinite(norm) ? norm : 0, 1, 1}; }
+
+// Rows first to first + n - 1, and as many columns and sqre more. The pieces of one level lie side by side,
+// columns and all, so each finds room for its work at a multiple of first - 1 in that of the root.
+struct Piece {
+  idx first, n, sqre;
+
+  idx m() const { return n + sqre; }
+};
+struct Node : Piece {
+  idx nl, nr, level, slot;  // slot: its number in the compact form
+
+  idx centre() const { return first + nl; }
+};
+
+class Tree {
+ public:
+  // Lies in 3n elements of iwork.
+  Tree(idx n, idx sqre, idx leaf, Array<idx> iwork)
+      : n_(n), sqre_(sqre), centre_(iwork), nl_(iwork.from(n + 1)), nr_(iwork.from(2 * n + 1)) {
+    idx nodes;
+    if (n > leaf) dlasdt(n, levels_, nodes, centre_, nl_, nr_, leaf);
+  }
+  idx levels() const { return levels_; }
+
+  template <class Visit>
+  Info each_leaf(Visit visit) const {
+    if (levels_ == 0) return visit(Piece{1, n_, sqre_});
+    return deal_tasks(threads_for_order(n_), idx{1} << levels_, [&](idx i) {
+      const Node parent = node(levels_, (i + 1) / 2);
+      return visit(i % 2 ? Piece{parent.first, parent.nl, 1}
+                         : Piece{parent.centre() + 1, parent.nr, parent.sqre});
+    });
+  }
+  // Near the root there are too few nodes for the team, and each gets all of it in turn.
+  template <class Visit>
+  Info each_node(idx level, Visit visit) const {
+    const idx count = idx{1} << (level - 1), threads = threads_for_order(n_);
+    return deal_tasks(count >= threads ? threads : 1, count, [&](idx i) { return visit(node(level, i)); });
+  }
+  template <class Leaf, class Merge>
+  Info climb(Leaf leaf, Merge merge) const {
+    idx info = each_leaf(leaf);
+    for (idx level = levels_; level >= 1 && info == 0; --level) info = each_node(level, merge);
+    return info;
+  }
+
+ private:
+  Node node(idx level, idx place) const {
+    const idx count = idx{1} << (level - 1), i = count + place - 1, nl = nl_(i), nr = nr_(i);
+    return {{centre_(i) - nl, nl + nr + 1, place == count ? sqre_ : 1}, nl, nr, level, 2 * count - place};
+  }
+
+  idx n_, sqre_, levels_ = 0;
+  Array<idx> centre_, nl_, nr_;
+};
+
+// Calls solve(first, size) for the blocks between the e below `tiny`, of a matrix that is scaled to 1. No d
+// stays below it.
+template <class Solve>
+Info each_block(idx n, DArray d, CArray e, double tiny, Solve solve) {
+  for (idx i = 1, first = 1; i <= n; ++i) {
+    if (std::fabs(d(i)) < tiny) d(i) = sign(tiny, d(i));
+    if (i < n && !(std::fabs(e(i)) < tiny)) continue;
+    if (Info failure = solve(first, i - first + 1)) return failure;
+    first = i + 1;
+  }
+  return 0;
+}
+
+}  // namespace lapack
