@@ -6,8 +6,6 @@
 namespace lapack {
 namespace {
 
-bool worth_threads(idx m, idx n, idx k) { return double(m) * double(n) * double(k) > 4e6; }
-
 // B := A or A', m x n.
 void copy(Op op, idx m, idx n, CMat a, DMat b) {
   if (op == NoTrans) return xdlacpy('A', m, n, a, b);
@@ -30,6 +28,7 @@ void subtract(Op op, idx m, idx n, CMat a, DMat b) {
 void factor_by_columns(Reflectors h, CArray tau, DMat t, Products products) {
   const Form form = h.form;
   products.gram(form.t_uplo(), other(form.op()), h.k, h.n - h.k, h.from(h.tail().from), t);
+  if (!products.leads()) return;
   const Reflectors triangle{form, h.k, h.k, h.from(h.units().from)};
   for (idx step = 0; step < h.k; ++step) {
     const idx i = h.numbers({step, 1}).from, longer = h.numbers({0, step}).from;
@@ -49,27 +48,6 @@ void factor_by_columns(Reflectors h, CArray tau, DMat t, Products products) {
 
 }  // namespace
 
-void Products::gemm(Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, double beta,
-                    DMat c) const {
-  if (m <= 0 || n <= 0 || (k <= 0 && beta == 1)) return;
-  if (!alone && worth_threads(m, n, k)) blas::dgemm(ta, tb, m, n, k, alpha, a, b, beta, c);
-  else blas::xdgemm(ta, tb, m, n, k, alpha, a, b, beta, c);
-}
-
-void Products::trmm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a,
-                    DMat b) const {
-  if (m <= 0 || n <= 0) return;
-  if (!alone && worth_threads(m, n, side == Left ? m : n))
-    blas::dtrmm(side, uplo, trans, diag, m, n, alpha, a, b);
-  else blas::xdtrmm(side, uplo, trans, diag, m, n, alpha, a, b);
-}
-
-void Products::gram(Uplo uplo, Op trans, idx n, idx k, CMat a, DMat c) const {
-  if (k <= 0) xdlaset(uplo, n, n, 0, 0, c);
-  else if (!alone && worth_threads(n, n, k)) blas::dsyrk(uplo, trans, n, k, 1, a, 0, c);
-  else blas::xdsyrk(uplo, trans, n, k, 1, a, 0, c);
-}
-
 // With the longer reflectors V1, T1 and the shorter ones V2, T2, the block between T1 and T2 is -T1 V1' V2
 // T2.
 void join_factors(Reflectors h, idx first_steps, DMat t, Products products) {
@@ -78,10 +56,13 @@ void join_factors(Reflectors h, idx first_steps, DMat t, Products products) {
   const Reflectors shorter = h.part(later);
   const idx units = h.positions(later).from + shorter.units().from, tail = h.tail().from;
   const DMat between = t.from(one.from + 1, two.from + 1);
-  copy(other(form.op()), one.n, two.n, h.from(units, one.from), between);
-  products.trmm(Right, form.v_uplo(), form.op(), Unit, one.n, two.n, 1, h.from(units, two.from), between);
-  products.gemm(other(form.op()), form.op(), one.n, two.n, h.n - h.k, 1, h.from(tail, one.from),
-                h.from(tail, two.from), 1, between);
+  if (products.leads()) {
+    copy(other(form.op()), one.n, two.n, h.from(units, one.from), between);
+    products.trmm(Right, form.v_uplo(), form.op(), Unit, one.n, two.n, 1, h.from(units, two.from), between);
+  }
+  products.add_inner(other(form.op()), form.op(), one.n, two.n, h.n - h.k, h.from(tail, one.from),
+                     h.from(tail, two.from), between);
+  if (!products.leads()) return;
   products.trmm(Left, form.t_uplo(), NoTrans, NonUnit, one.n, two.n, -1, t.from(one.from + 1, one.from + 1),
                 between);
   products.trmm(Right, form.t_uplo(), NoTrans, NonUnit, one.n, two.n, 1, t.from(two.from + 1, two.from + 1),
@@ -103,16 +84,23 @@ void apply_block(Side side, Op trans, const SplitBlock& h, CMat t, idx length, D
                  DMat w, Products products) {
   const Op of_c = side == Left ? Trans : NoTrans, of_v = h.form.op();
   const auto times_triangle = [&](Op op) {
-    if (h.triangle.p) products.trmm(Right, h.form.v_uplo(), op, Unit, length, h.k, 1, h.triangle, w);
+    if (h.triangle.p && products.leads())
+      products.trmm(Right, h.form.v_uplo(), op, Unit, length, h.k, 1, h.triangle, w);
   };
-  copy(of_c, length, h.k, c_units, w);
+  if (products.leads()) copy(of_c, length, h.k, c_units, w);
   times_triangle(of_v);
-  products.gemm(of_c, of_v, length, h.k, h.n_tail, 1, c_tail, h.tail, 1, w);
-  products.trmm(Right, h.form.t_uplo(), side == Left ? other(trans) : trans, NonUnit, length, h.k, 1, t, w);
-  if (side == Left) products.gemm(of_v, Trans, h.n_tail, length, h.k, -1, h.tail, w, 1, c_tail);
-  else products.gemm(NoTrans, other(of_v), length, h.n_tail, h.k, -1, w, h.tail, 1, c_tail);
+  products.add_inner(of_c, of_v, length, h.k, h.n_tail, c_tail, h.tail, w);
+  if (products.leads())
+    products.trmm(Right, h.form.t_uplo(), side == Left ? other(trans) : trans, NonUnit, length, h.k, 1, t, w);
+  products.team.barrier();
+  const Span own = products.share(h.n_tail);
+  const CMat v = skip(h.form.side(), h.tail, own.from);
+  if (side == Left) products.gemm(of_v, Trans, own.n, length, h.k, -1, v, w, 1, skip(Left, c_tail, own.from));
+  else products.gemm(NoTrans, other(of_v), length, own.n, h.k, -1, w, v, 1, skip(Right, c_tail, own.from));
+  products.team.barrier();
   times_triangle(other(of_v));
-  subtract(of_c, length, h.k, w, c_units);
+  if (products.leads()) subtract(of_c, length, h.k, w, c_units);
+  products.team.barrier();
 }
 
 void apply_block(Side side, Op trans, Reflectors h, CMat t, idx length, DMat c, DMat work,

@@ -15,7 +15,7 @@
 // longest, which a factorization makes first.
 #pragma once
 
-#include "base/team.hpp"
+#include "lapack/kernel/reflectors/products.hpp"
 #include "lapack/kernel/reflectors/reflectors.hpp"
 
 namespace lapack {
@@ -29,6 +29,9 @@ struct Form {
   Op op() const { return columnwise ? NoTrans : Trans; }
   Uplo t_uplo() const { return forward ? Upper : Lower; }
   Uplo v_uplo() const { return forward == columnwise ? Lower : Upper; }
+  // Of a stored m x n matrix.
+  idx order(idx m, idx n) const { return columnwise ? m : n; }
+  idx lines(idx m, idx n) const { return columnwise ? n : m; }
   // Which of n things some steps are.
   Span among(idx n, Span steps) const { return {forward ? steps.from : n - steps.end(), steps.n}; }
 };
@@ -64,16 +67,6 @@ struct Reflectors {
   Reflectors part(Span steps) const {
     return {form, n - steps.from, steps.n, from(positions(steps).from, numbers(steps).from)};
   }
-};
-
-// The matrix products of a step. Large ones go to the threaded BLAS, unless the thread must stay alone.
-struct Products {
-  bool alone = false;
-
-  void gemm(Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c) const;
-  void trmm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a, DMat b) const;
-  // The lower or upper triangle of C := op(A) op(A)'.
-  void gram(Uplo uplo, Op trans, idx n, idx k, CMat a, DMat c) const;
 };
 
 // dlarft.

@@ -1,0 +1,59 @@
+// The algorithms behind qr.hpp, each for all four forms and without checks. A has `order` positions and
+// `lines` lines (reflectors/block.hpp); `threads` is the most that a call may take.
+#pragma once
+
+#include "lapack/base/machine.hpp"
+#include "lapack/base/progress.hpp"
+#include "lapack/kernel/reflectors/block.hpp"
+
+namespace lapack {
+
+// False when the host wants no more. The work area has at least `lines` elements.
+bool factor_blocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray work, idx lwork, idx threads,
+                    Progress& progress);
+bool factor_unblocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray work, Progress& progress);
+
+// A sum of products that is smaller may have lost its accuracy by underflow.
+inline constexpr double least_safe_sum = dlamch('S') / dlamch('E');
+
+// QR with its triangular factor, on exactly this many threads if there are any, and without work memory: the
+// other triangle of T serves, so t.ld >= n.
+void factor_panel(idx m, idx n, DMat a, DArray tau, DMat t, idx threads, double threshold = least_safe_sum);
+// How many threads pay for it.
+idx panel_threads(idx m, idx n, idx most);
+// The same for another form, by way of a copy of turned_size elements. tau and T have the order `lines`.
+void factor_turned_panel(Form form, idx order, idx lines, DMat a, DArray tau, DMat t, idx threads,
+                         double* copy);
+idx turned_size(idx order, idx lines);
+
+// C := op(H) C or C op(H) for the product H of a block of any size. The work area has at least `length`
+// elements.
+void apply_blocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work, idx lwork,
+                   idx threads);
+void apply_unblocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work);
+// Whether that takes the steps in their order.
+inline bool longest_first(Side side, Op trans) { return (side == Left) == (trans == Trans); }
+
+// Blocks of nb steps, the last one shorter, and their triangular factors side by side.
+struct Blocks {
+  idx k, nb;
+  double* factors = nullptr;  // nb k elements
+
+  idx count() const { return (k + nb - 1) / nb; }
+  Span steps(idx block) const { return {block * nb, min(nb, k - block * nb)}; }
+  DMat t(Span steps) const { return {factors + steps.from * nb, nb}; }
+  // By a whole team, which meets at the end.
+  void form_factors(Reflectors h, CArray tau, Member member) const;
+};
+
+// A block meets at most this many lines at once, which bounds a thread's work area.
+inline constexpr idx most_lines = 512;
+inline idx area_size(idx lines, idx nb) { return round_up(min(lines, most_lines), 8) * nb; }
+// The steps of h, with their factor T, on some lines of C.
+void apply_steps(Side side, Op trans, Reflectors h, Span steps, CMat t, Span lines, DMat c, double* area,
+                 Products products);
+
+// Leaves the best length of a work area in its first element.
+inline Info with_best(DArray work, idx best) { return work(1) = double(best), 0; }
+
+}  // namespace lapack

@@ -1,0 +1,128 @@
+// Products with the Q of a factorization.
+#include "lapack/base/work_area.hpp"
+#include "lapack/kernel/qr/algorithms.hpp"
+#include "lapack/kernel/qr/qr.hpp"
+#include "lapack/kernel/tuning/tuning.hpp"
+
+namespace lapack {
+
+void Blocks::form_factors(Reflectors h, CArray tau, Member member) const {
+  const Team takers = member.in_crew() ? Team{0, 1} : member.team;
+  for (idx block = takers.rank; block < count(); block += takers.size) {
+    const Span own = steps(block);
+    triangular_factor(h.part(own), tau.from(h.numbers(own).from + 1), t(own), member.products);
+  }
+  member.team.barrier();
+}
+
+void apply_steps(Side side, Op trans, Reflectors h, Span steps, CMat t, Span lines, DMat c, double* area,
+                 Products products) {
+  if (lines.n <= 0) return;
+  const idx pieces = (lines.n + most_lines - 1) / most_lines,
+            each = round_up((lines.n + pieces - 1) / pieces, 8);
+  for (const Span piece : Steps{lines, each})
+    apply_block(side, trans, h.part(steps), t, piece.n, skip(side, c, h.positions(steps).from, piece.from),
+                {area, each}, products);
+}
+
+void apply_unblocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work) {
+  for (idx i = 0; i < h.k; ++i)
+    apply_step(side, h, longest_first(side, trans) ? i : h.k - 1 - i, tau, length, c, work);
+}
+
+void apply_blocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work, idx lwork,
+                   idx threads) {
+  if (length <= 4 || h.k <= 2) return apply_unblocked(side, trans, h, tau, length, c, work);
+  // The factors T cost nb / 4 lines, and the triangles nb / 2 positions.
+  const idx narrow = min(length, h.n);
+  Blocks blocks{h.k, min(h.k, narrow <= 24     ? 8
+                              : narrow <= 128  ? 16
+                              : narrow <= 512  ? 32
+                              : narrow <= 1500 ? 64
+                                               : 96)};
+  const Sharing sharing(threads, h.n, length, h.k);
+  const idx factors = round_up(blocks.nb * h.k, 8), area = area_size(length, blocks.nb);
+  WorkArea memory(factors + sharing.threads * area, work, lwork);
+  if (!memory) return apply_unblocked(side, trans, h, tau, length, c, work);
+  blocks.factors = memory.take(factors);
+  double* const areas = memory.take(sharing.threads * area);
+  sharing.run([&](Member member) {
+    blocks.form_factors(h, tau, member);
+    for (idx i = 0; i < blocks.count(); ++i) {
+      const Span steps = blocks.steps(longest_first(side, trans) ? i : blocks.count() - 1 - i);
+      apply_steps(side, trans, h, steps, blocks.t(steps), member.lines(length), c,
+                  areas + member.area() * area, member.products);
+    }
+  });
+}
+
+namespace {
+
+struct Product {
+  const char* name;
+  Form form;
+  char side, trans;
+  idx m, n, k;
+  CMat a;
+  CArray tau;
+  DMat c;
+
+  idx order() const { return is(side, 'L') ? m : n; }
+  idx length() const { return is(side, 'L') ? n : m; }
+  // Stored by rows, Q is the transpose of the block's product.
+  Op op() const { return form.columnwise ? as<Op>(trans) : other(as<Op>(trans)); }
+
+  Info check(idx lwork, serv::XerblaHandler handler = serv::xerbla) const {
+    return first_wrong(
+        name,
+        {letter<Side>(side, 1), letter(trans, "NT", 2), size(m, 3), size(n, 4), between(k, 0, order(), 5),
+         holds(a, form.columnwise ? order() : k, 7), holds(c, m, 10), enough(lwork, max(1, length()), 12)},
+        handler);
+  }
+
+  idx best(idx threads) const {
+    const idx nb = ilaenv(BlockSize, name, side, m, n, k), least = max(1, length());
+    if (threads <= 1) return max(least, nb * ((form.forward ? length() : least) + k));
+    return max(least, nb < k ? nb * (k + 256 * threads) : 0);
+  }
+
+  Info blocked(DArray work, idx lwork, idx threads = serv::get_max_threads()) const {
+    if (const Info wrong = check(lwork)) return wrong;
+    if (lwork == -1) return with_best(work, best(threads));
+    if (m == 0 || n == 0 || k == 0) return with_best(work, 1);
+    apply_blocked(as<Side>(side), op(), {form, order(), k, a}, tau, length(), c, work, lwork, threads);
+    return with_best(work, best(threads));
+  }
+
+  Info unblocked(DArray work) const {
+    if (const Info wrong = check(-1)) return wrong;
+    return apply_unblocked(as<Side>(side), op(), {form, order(), k, a}, tau, length(), c, work), 0;
+  }
+};
+
+}  // namespace
+
+#define OPERANDS char side, char trans, idx m, idx n, idx k, CMat a, CArray tau, DMat c
+#define PRODUCT(name, form) \
+  Product { name, form, side, trans, m, n, k, a, tau, c }
+
+// clang-format off
+Info dormqr(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMQR", QR).blocked(work, lwork); }
+Info dormql(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMQL", QL).blocked(work, lwork); }
+Info dormlq(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMLQ", LQ).blocked(work, lwork); }
+Info dormrq(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMRQ", RQ).blocked(work, lwork); }
+Info xdormqr(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMQR", QR).blocked(work, lwork, 1); }
+Info xdormql(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMQL", QL).blocked(work, lwork, 1); }
+Info xdormlq(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMLQ", LQ).blocked(work, lwork, 1); }
+Info xdormrq(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMRQ", RQ).blocked(work, lwork, 1); }
+Info ao_dormqr(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMQR", QR).blocked(work, lwork); }
+Info ao_dormql(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMQL", QL).blocked(work, lwork); }
+Info errchk_dormqr(OPERANDS, DArray, idx lwork) { return PRODUCT("DORMQR", QR).check(lwork, cdecl_xerbla); }
+Info errchk_dormql(OPERANDS, DArray, idx lwork) { return PRODUCT("DORMQL", QL).check(lwork, cdecl_xerbla); }
+Info dorm2r(OPERANDS, DArray work) { return PRODUCT("DORM2R", QR).unblocked(work); }
+Info dorm2l(OPERANDS, DArray work) { return PRODUCT("DORM2L", QL).unblocked(work); }
+Info dorml2(OPERANDS, DArray work) { return PRODUCT("DORML2", LQ).unblocked(work); }
+Info dormr2(OPERANDS, DArray work) { return PRODUCT("DORMR2", RQ).unblocked(work); }
+// clang-format on
+
+}  // namespace lapack

@@ -1,0 +1,118 @@
+// The one factorization behind QR, QL, LQ and RQ, and the routes that it takes. Spans count steps: they begin
+// at the first line of a forward form and at the last line of a backward one.
+#include <algorithm>
+
+#include "lapack/base/look_ahead.hpp"
+#include "lapack/base/work_area.hpp"
+#include "lapack/kernel/qr/algorithms.hpp"
+
+namespace lapack {
+namespace {
+
+// A with the reflectors that it will hold.
+struct Shape {
+  Form form;
+  idx order, lines;
+  DMat a;
+
+  idx k() const { return min(order, lines); }
+  DMat vectors() const { return skip(form.side(), a, 0, form.among(lines, {0, k()}).from); }
+  Reflectors h() const { return {form, order, k(), vectors()}; }
+};
+
+struct Factorization : Shape {
+  DArray tau;
+  Progress& progress;
+  idx threads;  // for the steps of a worker that is not alone
+  Blocks blocks;
+  double *areas, *copy;
+
+  bool factor(Span steps, Worker worker) {
+    const idx first = h().numbers(steps).from, height = order - steps.from;
+    const DMat panel = skip(form.side(), vectors(), h().positions(steps).from, first);
+    const idx crew = worker.alone ? 1 : panel_threads(height, steps.n, threads);
+    if (copy)
+      factor_turned_panel(form, height, steps.n, panel, tau.from(first + 1), blocks.t(steps), crew, copy);
+    else factor_panel(height, steps.n, panel, tau.from(first + 1), blocks.t(steps), crew);
+    return progress.done(steps.end(), worker.thread);
+  }
+
+  void update(Span steps, Span later, Worker worker) const {
+    const auto on = [&](Span some, idx area, Products products) {
+      apply_steps(form.side(), form.columnwise ? Trans : NoTrans, h(), steps, blocks.t(steps),
+                  form.among(lines, {later.from + some.from, some.n}), a,
+                  areas + area * area_size(lines, blocks.nb), products);
+    };
+    if (worker.alone) return on({0, later.n}, worker.thread, {true});
+    Sharing(threads, order - steps.from, later.n, steps.n).run([&](Member member) {
+      on(member.lines(later.n), member.area(), member.products);
+    });
+  }
+};
+
+struct Route {
+  idx nb, threads;
+  bool look_ahead;  // or all threads take each step together
+};
+
+Route route_for(Shape s, idx most_threads) {
+  const idx k = s.k();
+  const idx threads =
+      idx(std::clamp(double(s.order) * double(s.lines) * double(k) / 2e6, 1.0, double(most_threads)));
+  const idx alone = s.lines <= 128 ? 16 : s.lines <= 512 ? 32 : s.lines <= 1500 ? 64 : 96;
+  if (threads == 1) return {min(alone, k), 1, false};
+  // Too few panels would leave the team waiting for each of them.
+  if (s.order >= 512 * threads && s.lines < 64 * threads) return {min<idx>(32, k), threads, false};
+  const idx nb = std::clamp<idx>(round_up(s.lines / (5 * max(threads, 8)), 8), 16, 128);
+  return {min(nb, k), std::clamp<idx>(s.lines / 32, 1, threads), s.lines >= 64};
+}
+
+}  // namespace
+
+bool factor_unblocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray work, Progress& progress) {
+  const Shape shape{form, order, lines, a};
+  const Reflectors h = shape.h();
+  const Side side = form.side();
+  for (idx step = 0; step < h.k; ++step) {
+    const idx i = h.numbers({step, 1}).from;
+    const DMat line = skip(side, shape.vectors(), 0, i);
+    const Span later = form.among(lines, {step + 1, lines - step - 1});
+    dlarfg(order - step, *skip(side, line, form.among(order, {step, 1}).from).p,
+           along(side, skip(side, line, h.positions({step + 1, 0}).from)), tau(i + 1));
+    apply_step(side, h, step, tau, later.n, skip(side, a, 0, later.from), work);
+    if (!progress.done(step + 1)) return false;
+  }
+  return true;
+}
+
+bool factor_blocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray work, idx lwork, idx threads,
+                    Progress& progress) {
+  const Shape shape{form, order, lines, a};
+  const idx k = shape.k();
+  if (k <= 0) return true;
+  const Route route = route_for(shape, threads);
+  const idx factors = round_up(route.nb * k, 8), areas = route.threads * area_size(lines, route.nb);
+  const idx copy = form.forward && form.columnwise ? 0 : turned_size(order, route.nb);
+  WorkArea memory(factors + areas + copy, work, lwork);
+  if (!memory) return factor_unblocked(form, order, lines, a, tau, work, progress);
+  Factorization f{shape,
+                  tau,
+                  progress,
+                  route.threads,
+                  {k, route.nb, memory.take(factors)},
+                  memory.take(areas),
+                  copy ? memory.take(copy) : nullptr};
+  if (!route.look_ahead) {
+    for (const Span steps : Steps{{0, k}, route.nb}) {
+      if (!f.factor(steps, {})) return false;
+      f.update(steps, {steps.end(), lines - steps.end()}, {});
+    }
+    return true;
+  }
+  // Only the reports of QR may come from any thread.
+  if (!copy)
+    if (QueuedPanels queue{{lines, k, route.nb}}) return queue.factor(f, route.threads, {});
+  return factor_in_lockstep(f, {lines, k, route.nb}, route.threads, {});
+}
+
+}  // namespace lapack

@@ -1,0 +1,169 @@
+// Q takes the place of its reflectors.
+//
+// Q is their product with the first lines of the identity, taken from the shortest reflector to the longest.
+// When a block's turn comes, the lines behind it hold what the later blocks made, with zeros in all positions
+// before theirs, and its own lines would still be those of the identity, E. So the block is applied to the
+// lines behind it, and then its vectors V, with the unit triangle U, are replaced by H E = E - V (T U'),
+// where T U' is a triangle again.
+#include "blas/blas.hpp"
+#include "lapack/base/work_area.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
+#include "lapack/kernel/qr/algorithms.hpp"
+#include "lapack/kernel/qr/qr.hpp"
+#include "lapack/kernel/tuning/tuning.hpp"
+
+namespace lapack {
+namespace {
+
+// Spans count steps, for positions and for lines.
+struct Generation {
+  Form form;
+  idx order, lines, k;
+  DMat a;
+  CArray tau;
+  Side side = form.side();
+  Reflectors h{form, order, k, skip(side, a, 0, form.among(lines, {0, k}).from)};
+
+  DMat corner(Span positions, Span some) const {
+    return skip(side, a, form.among(order, positions).from, form.among(lines, some).from);
+  }
+  void set(Span positions, Span some, double diagonal) const {
+    xdlaset('A', form.order(positions.n, some.n), form.lines(positions.n, some.n), 0, diagonal,
+            corner(positions, some));
+  }
+  Span behind(Span steps, idx end) const { return {steps.end(), end - steps.end()}; }
+
+  // This thread's share of the lines that have no reflector.
+  void start(Team team) const {
+    const Span share = deal(lines - k, team, 8), own{k + share.from, share.n};
+    set({0, order}, own, 0);
+    for (idx j = own.from; j < own.end(); ++j) *corner({j, 1}, {j, 1}).p = 1;
+  }
+
+  void by_reflectors(DArray work) const {
+    start({0, 1});
+    for (idx step = k - 1; step >= 0; --step) {
+      const Span own{step, 1}, later = behind(own, lines), tail = behind(own, order);
+      const double factor = tau(h.numbers(own).from + 1);
+      apply_step(side, h, step, tau, later.n, corner({0, order}, later), work);
+      blas::dscal(tail.n, -factor, along(side, corner(tail, own)));
+      *corner(own, own).p = 1 - factor;
+      set({0, step}, own, 0);
+    }
+  }
+
+  // X := T U', with zeros in its other triangle.
+  void times_units(Span steps, CMat t, DMat x) const {
+    xdlaset('A', steps.n, steps.n, 0, 0, x);
+    xdlacpy(form.t_uplo(), steps.n, steps.n, t, x);
+    blas::xdtrmm(Right, form.v_uplo(), other(form.op()), Unit, steps.n, steps.n, 1, corner(steps, steps), x);
+  }
+
+  // V := E - V X, each thread its share of the positions.
+  void replace_vectors(Span steps, DMat x, Team team) const {
+    const Span tail_share = deal(order - steps.end(), team, 8),
+               tail{steps.end() + tail_share.from, tail_share.n};
+    Products{true}.trmm(form.columnwise ? Right : Left, form.t_uplo(), form.op(), NonUnit,
+                        form.order(tail.n, steps.n), form.lines(tail.n, steps.n), -1, x, corner(tail, steps));
+    set(deal(steps.from, team, 8), steps, 0);
+    if (team.rank > 0) return;
+    const DMat square = corner(steps, steps);
+    blas::xdtrmm(Left, form.v_uplo(), form.op(), Unit, steps.n, steps.n, 1, square, x);
+    for (idx j = 1; j <= steps.n; ++j)
+      for (idx i = 1; i <= steps.n; ++i) square(i, j) = (i == j) - (form.columnwise ? x(i, j) : x(j, i));
+  }
+
+  void by_blocks(DArray work, idx lwork, idx threads) const {
+    if (k <= 2 || double(order) * double(lines) < 600) return by_reflectors(work);
+    Blocks blocks{k, min(k, lines <= 128 ? 16 : lines <= 512 ? 32 : lines <= 1500 ? 64 : 96)};
+    const Sharing sharing(threads, order, lines, k);
+    const idx factors = round_up(blocks.nb * k, 8), area = area_size(lines, blocks.nb);
+    WorkArea memory(factors + sharing.threads * area, work, lwork);
+    if (!memory) return by_reflectors(work);
+    blocks.factors = memory.take(factors);
+    double* const areas = memory.take(sharing.threads * area);
+    sharing.run([&](Member member) {
+      start(member.team);
+      blocks.form_factors(h, tau, member);
+      for (idx block = blocks.count() - 1; block >= 0; --block) {
+        const Span steps = blocks.steps(block), own = member.lines(lines - steps.end());
+        apply_steps(side, form.op(), h, steps, blocks.t(steps),
+                    form.among(lines, {steps.end() + own.from, own.n}), a, areas + member.area() * area,
+                    member.products);
+        const DMat x{areas + member.team.rank * area, steps.n};
+        times_units(steps, blocks.t(steps), x);
+        member.team.barrier();
+        replace_vectors(steps, x, member.team);
+        member.team.barrier();
+      }
+    });
+  }
+};
+
+struct Call {
+  const char* name;
+  Form form;
+  idx m, n, k;
+  DMat a;
+  CArray tau;
+
+  idx lines() const { return form.lines(m, n); }
+  Generation generation() const { return {form, form.order(m, n), lines(), k, a, tau}; }
+
+  Info check(idx lwork, serv::XerblaHandler handler = serv::xerbla) const {
+    return first_wrong(name,
+                       {size(m, 1),
+                        {form.columnwise ? n < 0 || n > m : n < m, 2},
+                        between(k, 0, lines(), 3),
+                        holds(a, m, 5),
+                        enough(lwork, max(1, lines()), 8)},
+                       handler);
+  }
+
+  idx best(idx threads) const {
+    if (threads <= 1 || double(m) * double(n) * double(k) <= 400)
+      return ilaenv(BlockSize, name, ' ', m, n, k) * max(1, lines());
+    return ilaenv(BlockSize, name, ' ', m, n, k, threads) * max(1, m + n + k);
+  }
+
+  // Only the public form of dorgqr checks.
+  Info blocked(DArray work, idx lwork, idx threads = serv::get_max_threads()) const {
+    with_best(work, best(threads));
+    if (!(form.forward && form.columnwise))
+      if (const Info wrong = check(lwork)) return wrong;
+    if (lwork == -1) return 0;
+    if (lines() <= 0) return with_best(work, 1);
+    generation().by_blocks(work, lwork, threads);
+    return with_best(work, best(threads));
+  }
+
+  Info unblocked(DArray work) const {
+    if (const Info wrong = check(-1)) return wrong;
+    return generation().by_reflectors(work), 0;
+  }
+};
+
+}  // namespace
+
+#define OPERANDS idx m, idx n, idx k, DMat a, CArray tau
+#define CALL(name, form) \
+  Call { name, form, m, n, k, a, tau }
+
+// clang-format off
+Info dorgqr(OPERANDS, DArray work, idx lwork) { return CALL("DORGQR", QR).blocked(work, lwork); }
+Info dorgql(OPERANDS, DArray work, idx lwork) { return CALL("DORGQL", QL).blocked(work, lwork); }
+Info dorglq(OPERANDS, DArray work, idx lwork) { return CALL("DORGLQ", LQ).blocked(work, lwork); }
+Info dorgrq(OPERANDS, DArray work, idx lwork) { return CALL("DORGRQ", RQ).blocked(work, lwork); }
+Info xdorgqr(OPERANDS, DArray work, idx lwork) { return CALL("DORGQR", QR).blocked(work, lwork, 1); }
+Info xdorgql(OPERANDS, DArray work, idx lwork) { return CALL("DORGQL", QL).blocked(work, lwork, 1); }
+Info xdorglq(OPERANDS, DArray work, idx lwork) { return CALL("DORGLQ", LQ).blocked(work, lwork, 1); }
+Info xdorgrq(OPERANDS, DArray work, idx lwork) { return CALL("DORGRQ", RQ).blocked(work, lwork, 1); }
+Info ao_dorgqr(OPERANDS, DArray work, idx lwork) { return CALL("DORGQR", QR).blocked(work, lwork); }
+Info errchk_dorgqr(OPERANDS, DArray, idx lwork) { return CALL("DORGQR", QR).check(lwork, cdecl_xerbla); }
+Info dorg2r(OPERANDS, DArray work) { return CALL("DORG2R", QR).unblocked(work); }
+Info dorg2l(OPERANDS, DArray work) { return CALL("DORG2L", QL).unblocked(work); }
+Info dorgl2(OPERANDS, DArray work) { return CALL("DORGL2", LQ).unblocked(work); }
+Info dorgr2(OPERANDS, DArray work) { return CALL("DORGR2", RQ).unblocked(work); }
+// clang-format on
+
+}  // namespace lapack

@@ -1,0 +1,228 @@
+// The QR factorization of a panel, with its triangular factor T.
+//
+// The columns are halved: factor the left half, apply it to the right one, factor that, join the two T. So
+// nearly all the work is matrix products. A leaf of a few columns is passed over once for each reflector.
+// With x the part of column j below the diagonal, the products A'x hold all that the step needs: x'x gives
+// beta, tau and the factor s that turns x into the tail of v, and then A'v = A(j, :)' + s A'x. Behind column
+// j that is the update, before it the new column of T. The pass that scales x and updates also sums A'x for
+// the next column. Where a sum is too small or too large to be trusted, dlarfg makes v, and the sums are
+// formed again with that.
+#include "blas/blas.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
+#include "lapack/kernel/qr/algorithms.hpp"
+#include "lapack/kernel/qr/qr.hpp"
+#include "lapack_ps/qr.hpp"
+#include "serv/scratch.hpp"
+
+namespace lapack {
+namespace {
+
+constexpr idx leaf_columns = ps::qr_leaf_columns;
+
+// One thread's part in a leaf of m >= n rows. Rows and columns count from 0.
+class Leaf {
+ public:
+  Leaf(idx m, idx n, DMat a, Products products)
+      : m(m), n(n), a(a), products(products), own(products.share(m - n)) {
+    if (products.crew) products.crew->pieces[products.team.rank] = messages[0].sums;
+  }
+
+  void factor(DArray tau, DMat t, double threshold) {
+    sum_with(0);
+    for (idx j = 0; j < n; ++j) {
+      Message all = exchange(j);
+      idx unsafe;
+      dcheckvec(n - j, all.sums + j, threshold, unsafe);
+      double scale = all.sums[j], factor;
+      if (unsafe) {
+        if (products.leads()) dlarfg(m - j, a(j + 1, j + 1), a.down(j + 2, j + 1), tau(j + 1));
+        products.team.barrier();
+        scale = 1, factor = tau(j + 1);
+        sum_with(j);
+        all = exchange(j);
+      } else {
+        dlarfgn(m - j, all.row[j], {}, scale, factor, unsafe);
+      }
+      double y[leaf_columns]{};  // -tau A'v
+      for (idx c = 0; c < n && factor != 0; ++c)
+        if (c != j) y[c] = -factor * (all.row[c] + scale * all.sums[c]);
+      if (products.leads()) {
+        a(j + 1, j + 1) = all.row[j], tau(j + 1) = t(j + 1, j + 1) = factor;
+        finish_row(j, y, t);
+      }
+      const Span rows = below(j);
+      ps::qr_pass(rows.n, products.leads(), n, j, a.from(rows.from + 1, 1), scale, y, messages[turn].sums);
+    }
+    products.team.barrier();
+  }
+
+ private:
+  struct Message {
+    double sums[leaf_columns], row[leaf_columns];
+  };
+
+  // This thread's rows below row j. The leader has the square on top.
+  Span below(idx j) const {
+    return products.leads() ? Span{j + 1, n + own.n - j - 1} : Span{n + own.from, own.n};
+  }
+
+  void sum_with(idx j) {
+    const Span rows = below(j);
+    messages[turn] = {};
+    blas::xdgemv(Trans, rows.n, n, 1, a.from(rows.from + 1, 1), a.down(rows.from + 1, j + 1), 1,
+                 {messages[turn].sums});
+  }
+
+  // The sums over all rows below row j, and that row. Two messages take turns, so one barrier is enough.
+  Message exchange(idx j) {
+    const int now = turn;
+    turn ^= 1;
+    if (products.leads())
+      for (idx c = 0; c < n; ++c) messages[now].row[c] = a(j + 1, c + 1);
+    if (products.team.size == 1) return messages[now];
+    products.team.barrier();
+    const auto of = [&](idx rank) -> auto& {
+      return reinterpret_cast<const Message*>(products.crew->pieces[rank])[now];
+    };
+    Message all = of(0);
+    for (idx rank = 1; rank < products.team.size; ++rank)
+      for (idx c = 0; c < n; ++c) all.sums[c] += of(rank).sums[c];
+    return all;
+  }
+
+  // Row j of R and column j of T.
+  void finish_row(idx j, const double* y, DMat t) const {
+    for (idx c = j + 1; c < n; ++c) a(j + 1, c + 1) += y[c];
+    for (idx i = 0; i < j; ++i) {
+      double sum = 0;
+      for (idx c = i; c < j; ++c) sum += t(i + 1, c + 1) * y[c];
+      t(i + 1, j + 1) = sum;
+    }
+  }
+
+  const idx m, n;
+  const DMat a;
+  const Products products;
+  const Span own;  // of the rows below the square
+  alignas(64) Message messages[2]{};
+  int turn = 0;
+};
+
+void by_halves(idx m, idx n, DMat a, DArray tau, DMat t, double threshold, Products products) {
+  if (n <= leaf_columns) return Leaf(m, n, a, products).factor(tau, t, threshold);
+  const idx left = round_up(n / 2, leaf_columns), next = left + 1;
+  by_halves(m, left, a, tau, t, threshold, products);
+  apply_block(Left, Trans, {QR, m, left, a}, t, n - left, a.from(1, next), t.from(next, 1), products);
+  by_halves(m - left, n - left, a.from(next, next), tau.from(next), t.from(next, next), threshold, products);
+  join_factors({QR, m, n, a}, left, t, products);
+}
+
+// move(entry of A, its place in the picture of QR) for all entries, in an order that suits both.
+template <class Move>
+void each_turned(Form form, idx order, idx lines, DMat a, DMat picture, Move move) {
+  const idx way = form.forward ? 1 : -1;
+  double* const corner = form.forward ? picture.p : &picture(order, lines);
+  if (form.columnwise) {
+    for (idx j = 0; j < lines; ++j)
+      for (idx i = 0; i < order; ++i) move(a(i + 1, j + 1), corner[way * (i + j * picture.ld)]);
+    return;
+  }
+  for (const Span positions : Steps{{0, order}, 8})
+    for (idx j = 0; j < lines; ++j)
+      for (idx i = positions.from; i < positions.end(); ++i)
+        move(a(j + 1, i + 1), corner[way * (i + j * picture.ld)]);
+}
+
+// Columns that begin at cache lines, and never at the same place of a page.
+idx padded(idx order) { return round_up(order, 16) + 8; }
+
+// dgeqlf_pf and dgelqf_pf.
+void any_panel(Form form, idx order, idx lines, DMat a, DArray tau, DMat t, idx threads) {
+  if (order <= 0 || lines <= 0) return;
+  if (const Scratch<double> copy{turned_size(order, lines)})
+    return factor_turned_panel(form, order, lines, a, tau, t, panel_threads(order, lines, threads),
+                               copy.get());
+  const idx k = min(order, lines), first = form.among(lines, {0, k}).from;
+  Progress none;
+  for (idx i = 1; i <= lines; ++i) tau(i) = 0;
+  factor_unblocked(form, order, lines, a, tau.from(first + 1), &t(1, form.forward ? lines : 1), none);
+  xdlaset(form.t_uplo(), lines, lines, 0, 0, t);
+  triangular_factor({form, order, k, skip(form.side(), a, 0, first)}, tau.from(first + 1),
+                    t.from(first + 1, first + 1), {true});
+}
+
+// These two tell of wrong arguments by their result alone.
+Info checked_panel(Form form, idx m, idx n, DMat a, DArray tau, DMat t, DArray work, idx lwork) {
+  if (m < 0 || n < 0 || a.ld < max(1, m)) return m < 0 ? -1 : n < 0 ? -2 : -4;
+  if (m == 0 || n == 0) return 0;
+  if (lwork == -1) return with_best(work, form.lines(m, n) * serv::get_max_threads());
+  return any_panel(form, form.order(m, n), form.lines(m, n), a, tau, t, serv::get_max_threads()), 0;
+}
+
+}  // namespace
+
+void factor_panel(idx m, idx n, DMat a, DArray tau, DMat t, idx threads, double threshold) {
+  const idx k = min(m, n);
+  if (k <= 0) return;
+  Crew crew;
+  parallel(min(threads, Crew::most), [&](Team team) {
+    const Products products{true, team, &crew};
+    by_halves(m, k, a, tau, t, max(threshold, least_safe_sum), products);
+    apply_block(Left, Trans, {QR, m, k, a}, t, n - k, a.from(1, k + 1), t.from(k + 1, 1), products);
+  });
+}
+
+// A pass over fewer rows is shorter than the barrier behind it.
+idx panel_threads(idx m, idx n, idx most) { return n < 2 ? 1 : max(1, min(most, m / 512)); }
+
+idx turned_size(idx order, idx lines) { return (padded(order) + lines + 1) * lines; }
+
+void factor_turned_panel(Form form, idx order, idx lines, DMat a, DArray tau, DMat t, idx threads,
+                         double* copy) {
+  const DMat picture{copy, padded(order)}, factor{&picture(1, lines + 1), lines};
+  const DArray factors = &factor(1, lines + 1);
+  each_turned(form, order, lines, a, picture, [](double entry, double& place) { place = entry; });
+  factor_panel(order, lines, picture, factors, factor, threads);
+  each_turned(form, order, lines, a, picture, [](double& entry, double place) { entry = place; });
+  const auto number = [&](idx step) { return form.forward ? step : lines + 1 - step; };
+  for (idx j = 1; j <= lines; ++j) {
+    tau(number(j)) = j <= order ? factors(j) : 0;
+    for (idx i = 1; i <= j; ++i) t(number(i), number(j)) = j <= order ? factor(i, j) : 0;
+  }
+}
+
+Info dgeqrf_pf(idx m, idx n, DMat a, DArray tau, DMat t, DArray, double threshold) {
+  return factor_panel(m, n, a, tau, t, panel_threads(m, n, serv::get_max_threads()), threshold), 0;
+}
+void xdgeqrf_pf(idx m, idx n, DMat a, DArray tau, DMat t, double threshold) {
+  factor_panel(m, n, a, tau, t, 1, threshold);
+}
+void dlaqrf(idx m, idx n, DMat a, DArray tau, DMat t, DArray work, idx) {
+  dgeqrf_pf(m, n, a, tau, t, work, least_safe_sum);
+}
+
+void dgeqrf_pfnr(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork) {
+  Progress none;
+  factor_blocked(QR, m, n, a, tau, work, lwork, serv::get_max_threads(), none);
+}
+
+Info dgeqlf_pf(idx m, idx n, DMat a, DArray tau, DMat t, DArray work, idx lwork) {
+  return checked_panel(QL, m, n, a, tau, t, work, lwork);
+}
+Info dgelqf_pf(idx m, idx n, DMat a, DArray tau, DMat t, DArray work, idx lwork) {
+  return checked_panel(LQ, m, n, a, tau, t, work, lwork);
+}
+void xdgeqlf_pf(idx m, idx n, DMat a, DArray tau, DMat t, idx&) { any_panel(QL, m, n, a, tau, t, 1); }
+void xdgelqf_pf(idx m, idx n, DMat a, DArray tau, DMat t, DArray) { any_panel(LQ, n, m, a, tau, t, 1); }
+
+void ddfirstval(idx n, DArray y, CVec x, double scale, double tau) {
+  for (idx i = 1; i <= n; ++i) y(i) = (y(i) * scale + x(i)) * -tau;
+}
+
+void dlarfser(idx flag, idx j, double* v, idx n, idx lda, CArray y, idx first, idx length) {
+  const idx unit = first == j;
+  if (flag == 0) blas::dscal(length - unit, y(1), {v + unit});
+  for (idx i = 1; i <= n - j; ++i) blas::xdaxpy(length, y(1 + i), {v}, {v + i * lda});
+}
+
+}  // namespace lapack
