@@ -24,7 +24,8 @@ bool make(const Integers& kind, Arguments a, Copy& copy) {
   copy = {static_cast<edge::Public*>(a.p[kind.position - 1]), kind.scalar ? &copy.scalar : nullptr, 0, 0};
   const idx n = kind.count(a);
   if (n == absent) return true;
-  if (!kind.scalar) copy.elements = static_cast<idx*>(serv::allocate(max(1, n) * sizeof(idx), 128));
+  // Room for four: dlaed2 counts its four types of columns in an array of n elements.
+  if (!kind.scalar) copy.elements = static_cast<idx*>(serv::allocate(max(4, n) * sizeof(idx), 128));
   if (!copy.elements) return false;
 
   const Role role = kind.role != Pivots ? kind.role : a.is(1, "F") ? In : Out;

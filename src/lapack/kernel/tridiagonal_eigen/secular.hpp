@@ -8,6 +8,11 @@
 
 namespace lapack {
 
+// lambda := root i, and delta(j) := d(j) - lambda without cancellation; for n <= 2 delta is the unit
+// eigenvector instead. 1 when it does not converge.
+Info dlaed4(idx n, idx i, CArray d, CArray z, DArray delta, double rho, double& lambda);
+void dlaed5(idx i, CArray d, CArray z, DArray delta, double rho, double& lambda);  // n = 2
+
 // tau := the root of rho + sum z(i) / (d(i) - x), i = 1, 2, 3, that lies between d(2) and d(3) if `right`,
 // else between d(1) and d(2). That interval holds 0, where the function is `at_zero`. With iteration = 2 it
 // begins with a guess of its own, otherwise at 0. 1 when it does not converge.
