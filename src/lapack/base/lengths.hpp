@@ -1,5 +1,5 @@
-// Routines with two work areas: WORK, LWORK, IWORK and LIWORK stand in this order, and a length of -1 in either
-// asks for both.
+// Routines with two work areas: WORK, LWORK, IWORK and LIWORK stand in this order, and a length of -1 in
+// either asks for both.
 #pragma once
 
 #include "lapack/base/check.hpp"

@@ -9,10 +9,14 @@ using lapack::tree_entry, lapack::border::Arguments;
 // The arrays of a tree of merges are as long as the whole tree needs, which no argument tells. A call reaches
 // as far as the last node that it reads or writes, and as far as the pointers of that node say. The tree is
 // given by the arguments `at` to `at + 2`.
-bool is_node(Arguments a, int at) { return a[at + 1] >= 1 && a[at + 1] <= a[at] && a[at] < 30 && a[at + 2] >= 0; }
+bool is_node(Arguments a, int at) {
+  return a[at + 1] >= 1 && a[at + 1] <= a[at] && a[at] < 30 && a[at + 2] >= 0;
+}
 idx node(Arguments a, int at) { return tree_entry(a[at], a[at + 1], a[at + 2]); }
 idx behind_children(Arguments a, int at) { return tree_entry(a[at], a[at + 1] - 1, 2 * a[at + 2] + 2); }
-idx used(Arguments a, int pointers, idx node) { return static_cast<const edge::Public*>(a.p[pointers - 1])[node - 1] - 1; }
+idx used(Arguments a, int pointers, idx node) {
+  return static_cast<const edge::Public*>(a.p[pointers - 1])[node - 1] - 1;
+}
 
 bool merges(Arguments a) { return a[2] > 0 && is_node(a, 4); }
 // dlaed7 appends its record, or at the root writes it over the others.
@@ -45,7 +49,8 @@ LAPACK(dlaed7, DLAED7, 22, Errors, INOUT(10, a[2]), INOUT(14, node(a, 4) + 1, me
        INOUT(15, node(a, 4) + 1, merges(a)), INOUT(16, with_record(a, 15, a[2]), merges(a)),
        INOUT(17, node(a, 4) + 1, merges(a)), INOUT(18, 2 * with_record(a, 17, a[2] - 1), merges(a)),
        WORK(21, 4 * a[2]))
-LAPACK(dlaed8, DLAED8, 22, Errors, IN(8, a[3]), OUT(16, a[3]), OUT(18, 2 * a[3]), OUT(20, a[3]), OUT(21, a[3]))
+LAPACK(dlaed8, DLAED8, 22, Errors, IN(8, a[3]), OUT(16, a[3]), OUT(18, 2 * a[3]), OUT(20, a[3]),
+       OUT(21, a[3]))
 LAPACK(dlaed9, DLAED9, 13, Errors)
 LAPACK(dlaeda, DLAEDA, 14, Errors, IN(5, behind_children(a, 2), reads_from_level(a, 1)),
        IN(6, used(a, 5, behind_children(a, 2)), reads_from_level(a, 1)),

@@ -9,8 +9,8 @@
 
 namespace lapack {
 
-// Deals the tasks 1 ... n, such as roots or the merges of a level, in turn to a team. task(i) tells whether it
-// failed; the first that did is returned, or 0.
+// Deals the tasks 1 ... n, such as roots or the merges of a level, in turn to a team. task(i) tells whether
+// it failed; the first that did is returned, or 0.
 template <class Task>
 idx first_failure(idx threads, idx n, Task task) {
   constexpr idx None = std::numeric_limits<idx>::max();
@@ -18,7 +18,8 @@ idx first_failure(idx threads, idx n, Task task) {
   parallel(min(threads, n), [&](Team team) {
     for (idx i = 1 + team.rank; i <= n; i += team.size)
       if (task(i)) {
-        for (idx seen = first; i < seen && !first.compare_exchange_weak(seen, i);) {}
+        for (idx seen = first; i < seen && !first.compare_exchange_weak(seen, i);) {
+        }
         break;
       }
   });

@@ -1,5 +1,6 @@
-// The merge for callers who do not form the eigenvectors of T. A node of their tree records what its merge did
-// to the vectors of its two children: rotations G, a permutation P, and the vectors S of the secular equation,
+// The merge for callers who do not form the eigenvectors of T. A node of their tree records what its merge
+// did to the vectors of its two children: rotations G, a permutation P, and the vectors S of the secular
+// equation,
 //
 //   Q = diag(Q1, Q2) G P diag(S, I).
 //
@@ -44,8 +45,12 @@ Info dlaeda(idx n, idx tlvls, idx curlvl, idx curpbm, Array<const idx> prmptr, A
 Info dlaed8(idx icompq, idx& k, idx n, idx qsiz, DArray d, DMat q, Array<idx> indxq, double& rho, idx cut,
             DArray z, DArray dlamda, DMat q2, DArray w, Array<idx> perm, idx& rotations, Array<idx> givcol,
             DArray givnum, Array<idx> indxp, Array<idx> indx) {
-  if (Info bad = first_wrong("DLAED8", {between(icompq, 0, 1, 1), size(n, 3), {icompq == 1 && qsiz < n, 4},
-                                        holds(q, n, 7), between(cut, min(1, n), n, 10), holds(q2, n, 14)}))
+  if (Info bad = first_wrong("DLAED8", {between(icompq, 0, 1, 1),
+                                        size(n, 3),
+                                        {icompq == 1 && qsiz < n, 4},
+                                        holds(q, n, 7),
+                                        between(cut, min(1, n), n, 10),
+                                        holds(q2, n, 14)}))
     return bad;
   rotations = 0;
   if (n == 0) return 0;
@@ -60,13 +65,15 @@ Info dlaed8(idx icompq, idx& k, idx n, idx qsiz, DArray d, DMat q, Array<idx> in
     k = 0;
     for (idx j = 1; j <= n; ++j) perm(j) = column(j);
   } else {
-    k = deflate(n, d, z, rho, tolerance, [](idx j) { return j; }, indxp, [&](idx p, idx j, double c, double s) {
-      const idx r = ++rotations;
-      givcol(2 * r - 1) = column(p), givcol(2 * r) = column(j), givnum(2 * r - 1) = c, givnum(2 * r) = s;
-      if (icompq == 1) blas::xdrot(qsiz, q.down(1, column(p)), q.down(1, column(j)), c, s);
-      const double old = d(p);
-      d(p) = old * c * c + d(j) * s * s, d(j) = old * s * s + d(j) * c * c;
-    });
+    k = deflate(
+        n, d, z, rho, tolerance, [](idx j) { return j; }, indxp,
+        [&](idx p, idx j, double c, double s) {
+          const idx r = ++rotations;
+          givcol(2 * r - 1) = column(p), givcol(2 * r) = column(j), givnum(2 * r - 1) = c, givnum(2 * r) = s;
+          if (icompq == 1) blas::xdrot(qsiz, q.down(1, column(p)), q.down(1, column(j)), c, s);
+          const double old = d(p);
+          d(p) = old * c * c + d(j) * s * s, d(j) = old * s * s + d(j) * c * c;
+        });
     for (idx j = 1; j <= n; ++j) dlamda(j) = d(indxp(j)), perm(j) = column(indxp(j));
     for (idx j = 1; j <= k; ++j) w(j) = z(indxp(j));
     for (idx j = k + 1; j <= n; ++j) d(j) = dlamda(j);
@@ -79,9 +86,12 @@ Info dlaed8(idx icompq, idx& k, idx n, idx qsiz, DArray d, DMat q, Array<idx> in
 
 Info dlaed9(idx k, idx kstart, idx kstop, idx n, DArray d, DMat q, double rho, DArray dlamda, DArray w,
             DMat s) {
-  if (Info bad = first_wrong("DLAED9", {size(k, 1), between(kstart, 1, max(1, k), 2),
-                                        between(max(1, kstop), kstart, max(1, k), 3), {n < k, 4},
-                                        holds(q, k, 7), holds(s, k, 12)}))
+  if (Info bad = first_wrong("DLAED9", {size(k, 1),
+                                        between(kstart, 1, max(1, k), 2),
+                                        between(max(1, kstop), kstart, max(1, k), 3),
+                                        {n < k, 4},
+                                        holds(q, k, 7),
+                                        holds(s, k, 12)}))
     return bad;
   if (k == 0) return 0;
   const idx threads = threads_for_roots(k, serv::get_max_threads());
@@ -102,8 +112,11 @@ Info dlaed7(idx icompq, idx n, idx qsiz, idx tlvls, idx curlvl, idx curpbm, DArr
             Array<idx> indxq, double& rho, idx cut, DArray qstore, Array<idx> qptr, Array<idx> prmptr,
             Array<idx> perm, Array<idx> givptr, Array<idx> givcol, DArray givnum, DArray work,
             Array<idx> iwork) {
-  if (Info bad = first_wrong("DLAED7", {between(icompq, 0, 1, 1), size(n, 2), {icompq == 1 && qsiz < n, 3},
-                                        holds(q, n, 9), between(cut, min(1, n), n, 12)}))
+  if (Info bad = first_wrong("DLAED7", {between(icompq, 0, 1, 1),
+                                        size(n, 2),
+                                        {icompq == 1 && qsiz < n, 3},
+                                        holds(q, n, 9),
+                                        between(cut, min(1, n), n, 12)}))
     return bad;
   if (n == 0) return 0;
   const DArray z = work, poles = work.from(n + 1), w = work.from(2 * n + 1);
@@ -111,7 +124,8 @@ Info dlaed7(idx icompq, idx n, idx qsiz, idx tlvls, idx curlvl, idx curpbm, DArr
   dlaeda(n, tlvls, curlvl, curpbm, prmptr, perm, givptr, givcol, givnum, qstore, qptr, z, poles);
 
   const idx node = tree_entry(tlvls, curlvl, curpbm);
-  if (curlvl == tlvls) qptr(node) = prmptr(node) = givptr(node) = 1;  // the other records have done their work
+  if (curlvl == tlvls)
+    qptr(node) = prmptr(node) = givptr(node) = 1;  // the other records have done their work
   idx k, rotations;
   dlaed8(icompq, k, n, qsiz, d, q, indxq, rho, cut, z, poles, q2, w, perm.from(prmptr(node)), rotations,
          givcol.from(2 * givptr(node) - 1), givnum.from(2 * givptr(node) - 1), iwork.from(3 * n + 1), iwork);

@@ -1,8 +1,7 @@
-// Cuppen's divide and conquer. Taking |e(i)| from d(i) and d(i + 1) tears T into two halves and a term of rank
-// one. The halves are torn again until they are small enough for the QL iteration, and then merged level by
-// level (merge.cpp).
+// Cuppen's divide and conquer. Taking |e(i)| from d(i) and d(i + 1) tears T into two halves and a term of
+// rank one. The halves are torn again until they are small enough for the QL iteration, and then merged level
+// by level (merge.cpp).
 #include <bit>
-
 
 #include "lapack/base/lengths.hpp"
 #include "lapack/kernel/norms/norms.hpp"
@@ -19,7 +18,8 @@ idx leaf_size() { return ilaenv(LeafSize, "DSTEDC", ' ', 0, 0, 0, 0); }
 Span piece(idx n, int depth, idx number) {
   Span rows{0, n};
   while (depth-- > 0)
-    rows = number >> depth & 1 ? Span{rows.from + rows.n / 2, rows.n - rows.n / 2} : Span{rows.from, rows.n / 2};
+    rows =
+        number >> depth & 1 ? Span{rows.from + rows.n / 2, rows.n - rows.n / 2} : Span{rows.from, rows.n / 2};
   return rows;
 }
 
@@ -38,8 +38,9 @@ void permute(idx n, DArray d, DMat q, Array<const idx> order, DArray work, idx t
   });
 }
 
-// Q, which must be zero, gets the eigenvectors of T. The pieces of a level have their shares of the work areas
-// side by side, so a team takes one each while there are enough of them, and each merge together after that.
+// Q, which must be zero, gets the eigenvectors of T. The pieces of a level have their shares of the work
+// areas side by side, so a team takes one each while there are enough of them, and each merge together after
+// that.
 Info conquer(idx n, DArray d, DArray e, DMat q, DArray work, Array<idx> iwork, idx threads) {
   threads = threads_for_roots(n, threads);
   int leaves = 0;
@@ -84,12 +85,17 @@ Info multiply_by_vectors(idx m, idx n, DMat z, DArray work, DMat spare, Solve so
 
 Info unreduced(idx icompq, idx qsiz, idx n, DArray d, DArray e, DMat q, DMat qstore, DArray work,
                Array<idx> iwork, idx threads) {
-  if (Info bad = first_wrong("DLAED0", {between(icompq, 0, 2, 1), {icompq == 1 && qsiz < max(0, n), 2},
-                                        size(n, 3), holds(q, n, 7), holds(qstore, n, 9)}))
+  if (Info bad = first_wrong("DLAED0", {between(icompq, 0, 2, 1),
+                                        {icompq == 1 && qsiz < max(0, n), 2},
+                                        size(n, 3),
+                                        holds(q, n, 7),
+                                        holds(qstore, n, 9)}))
     return bad;
   if (n == 0) return 0;
   if (icompq == 0) return dsterf(n, d, e) ? failure(n, {0, n}) : 0;
-  const auto solve = [&](DMat vectors, DArray work) { return conquer(n, d, e, vectors, work, iwork, threads); };
+  const auto solve = [&](DMat vectors, DArray work) {
+    return conquer(n, d, e, vectors, work, iwork, threads);
+  };
   if (icompq == 1) return multiply_by_vectors(qsiz, n, q, work, qstore, solve);
   dlaset('A', n, n, 0, 0, q);
   return solve(q, work);
@@ -141,10 +147,10 @@ Info dstedc(char compz, idx n, DArray d, DArray e, DMat z, DArray work, idx lwor
   if (Info bad = first_wrong("DSTEDC", {letter(compz, "NVI", 1), size(n, 2), holds(z, vectors ? n : 1, 6)}))
     return bad;
   const double order = n, levels = std::bit_width(std::size_t(n - 1));
-  const Lengths least = !divides           ? Lengths{vectors ? max(1., 2 * order - 2) : 1, 1}
-                        : is(compz, 'I') ? Lengths{1 + order * (4 + order), 3 + 5 * order}
-                                           : Lengths{1 + order * (3 + 2 * levels + 4 * order),
-                                                     6 + order * (6 + 5 * levels)};
+  const Lengths least = !divides ? Lengths{vectors ? max(1., 2 * order - 2) : 1, 1}
+                        : is(compz, 'I')
+                            ? Lengths{1 + order * (4 + order), 3 + 5 * order}
+                            : Lengths{1 + order * (3 + 2 * levels + 4 * order), 6 + order * (6 + 5 * levels)};
   return with_lengths("DSTEDC", least, least.work, work, lwork, 8, iwork, liwork, [&] {
     return !vectors   ? dsterf(n, d, e)
            : !divides ? dsteqr(compz, n, d, e, z, work)

@@ -1,10 +1,10 @@
 // A root of f(x) = 1 / rho + sum z(j)^2 / (d(j) - x). It is sought as an offset tau from the nearer of its
-// two poles, the origin, and the differences d(j) - x are kept up to date by subtracting each step: so they are
-// accurate however close the root is to a pole, and the eigenvectors z(j) / (d(j) - x) depend on that.
+// two poles, the origin, and the differences d(j) - x are kept up to date by subtracting each step: so they
+// are accurate however close the root is to a pole, and the eigenvectors z(j) / (d(j) - x) depend on that.
 //
-// With psi for the terms left of the origin and phi for those right of it, a step replaces f by a function with
-// the two enclosing poles that has the same value and slope (Li's "fixed weight" and "middle way"), or with three
-// poles when the other terms alone would put the root on the far side. A bracket guards each step.
+// With psi for the terms left of the origin and phi for those right of it, a step replaces f by a function
+// with the two enclosing poles that has the same value and slope (Li's "fixed weight" and "middle way"), or
+// with three poles when the other terms alone would put the root on the far side. A bracket guards each step.
 #include "lapack/base/machine.hpp"
 #include "lapack/kernel/tridiagonal_eigen/secular.hpp"
 

@@ -1,6 +1,7 @@
-// Merges two solved halves. With T = diag(T1, T2) + rho v v' and Ti = Qi Di Qi', the eigenvalues of T are those
-// of D + rho z z', where z = Q' v is the last row of Q1 and the first of Q2 (rank_one.hpp). The columns of Q
-// that do not deflate are grouped by where they are not zero, so that the last product skips the zero blocks:
+// Merges two solved halves. With T = diag(T1, T2) + rho v v' and Ti = Qi Di Qi', the eigenvalues of T are
+// those of D + rho z z', where z = Q' v is the last row of Q1 and the first of Q2 (rank_one.hpp). The columns
+// of Q that do not deflate are grouped by where they are not zero, so that the last product skips the zero
+// blocks:
 //
 //     upper  both  lower
 //   [   x     x     0   ]   n1 rows
@@ -37,7 +38,8 @@ void pack(idx n, idx n1, const idx* count, DMat q, Array<const idx> indx, DArray
       if (j > k) blas::xdcopy(n, q.down(1, indx(j)), deflated.down(1, j - k));
       for (const Half& h : blocks)
         if (h.has(j))
-          blas::xdcopy(h.rows, q.down(h.first_row, indx(j)), {q2.p + h.offset + (j - h.first_column) * h.rows});
+          blas::xdcopy(h.rows, q.down(h.first_row, indx(j)),
+                       {q2.p + h.offset + (j - h.first_column) * h.rows});
     }
   });
   if (k < n) copy(n, n - k, deflated, q.from(1, k + 1), threads);

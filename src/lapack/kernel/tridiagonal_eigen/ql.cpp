@@ -1,11 +1,12 @@
 // The implicit QL iteration. A sweep takes Wilkinson's shift from the top 2 x 2 block, starts a bulge at the
-// bottom and chases it up by plane rotations; e(1) then falls cubically, and d(1) is an eigenvalue. That suits
-// a matrix whose entries grow downwards. The QR iteration, for the other kind, is the same on the rows in
-// reverse order.
+// bottom and chases it up by plane rotations; e(1) then falls cubically, and d(1) is an eigenvalue. That
+// suits a matrix whose entries grow downwards. The QR iteration, for the other kind, is the same on the rows
+// in reverse order.
 #include <algorithm>
 
 #include "blas/blas.hpp"
 #include "lapack/kernel/auxiliary/into_range.hpp"
+#include "lapack/kernel/auxiliary/order.hpp"
 #include "lapack/kernel/auxiliary/selection_sort.hpp"
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
 #include "lapack/kernel/norms/norms.hpp"
@@ -150,7 +151,8 @@ Info check(std::string_view name, char compz, idx n, DMat z) {
 }  // namespace
 
 idx end_of_block(idx n, CArray d, CArray e, idx row) {
-  while (row < n && e(row) != 0 && !(fabs(e(row)) <= sqrt(fabs(d(row))) * sqrt(fabs(d(row + 1))) * Eps)) ++row;
+  while (row < n && e(row) != 0 && !(fabs(e(row)) <= sqrt(fabs(d(row))) * sqrt(fabs(d(row + 1))) * Eps))
+    ++row;
   return row;
 }
 

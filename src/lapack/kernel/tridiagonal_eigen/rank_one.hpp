@@ -2,8 +2,8 @@
 //
 // A tiny z(j) leaves d(j) an eigenvalue as it is, and of two close d(j) a rotation makes one z(j) zero: they
 // deflate. The others are the poles of the secular equation. Its computed roots are the exact ones for a
-// slightly different z, which Loewner's formula recovers, and the vectors z(i) / (d(i) - root) formed with that z
-// are orthogonal to working precision (Gu and Eisenstat).
+// slightly different z, which Loewner's formula recovers, and the vectors z(i) / (d(i) - root) formed with
+// that z are orthogonal to working precision (Gu and Eisenstat).
 #pragma once
 
 #include <numbers>
@@ -11,6 +11,7 @@
 #include "blas/blas.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/auxiliary/merging.hpp"
+#include "lapack/kernel/auxiliary/order.hpp"
 #include "lapack/kernel/tridiagonal_eigen/secular.hpp"
 
 namespace lapack {

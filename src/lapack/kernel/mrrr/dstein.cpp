@@ -1,0 +1,166 @@
+// Inverse iteration. Solving (T - lambda I) x = b for a random b magnifies the eigenvector of lambda by the
+// reciprocal of its error, so a few solutions suffice. Vectors whose eigenvalues are close would come out
+// nearly parallel, and are kept orthogonal to each other by Gram and Schmidt.
+#include <utility>
+
+#include "blas/blas.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
+#include "lapack/kernel/auxiliary/random.hpp"
+#include "lapack/kernel/mrrr/mrrr.hpp"
+#include "lapack/kernel/mrrr/selection.hpp"
+
+namespace lapack {
+namespace {
+
+using std::fabs;
+
+constexpr double Tiny = dlamch('S'), Ulp = dlamch('P');
+
+// y := numerator / pivot. Where that would overflow, the pivot is moved away from zero by doubling steps;
+// without a step it fails.
+bool divide(double numerator, double pivot, double step, double& y) {
+  const auto overflows = [&] {
+    const double size = fabs(pivot);
+    return size < Tiny ? size == 0 || fabs(numerator) * Tiny > size
+                       : size < 1 && fabs(numerator) > size / Tiny;
+  };
+  for (step = sign(step, pivot); overflows(); step *= 2) {
+    if (step == 0) return false;
+    pivot += step;
+  }
+  y = fabs(pivot) < Tiny ? (numerator / Tiny) / (pivot / Tiny) : numerator / pivot;
+  return true;
+}
+
+// The eigenvectors of one block.
+struct InverseIteration {
+  idx n;
+  CArray d, e;
+  DArray work;
+  Array<idx> pivots, seed;
+  double norm = row_sums();
+
+  double row_sums() const {
+    double largest = 0;
+    for (idx i = 1; i <= n; ++i)
+      largest = max(largest, fabs(d(i)) + (i > 1 ? fabs(e(i - 1)) : 0) + (i < n ? fabs(e(i)) : 0));
+    return largest;
+  }
+
+  // Column `neighbours` + 1 of Z gets the vector, orthogonal to those before it. False if it did not grow
+  // enough.
+  bool find(double lambda, DMat z, idx neighbours) const {
+    const DArray x = work, a = work.from(n + 1), b = a.from(n + 1), c = b.from(n + 1), second = c.from(n + 1);
+    dlarnv(2, seed, n, x);
+    blas::xdcopy(n, d, a), blas::xdcopy(n - 1, e, b), blas::xdcopy(n - 1, e, c);
+    dlagtf(n, a, lambda, b, c, 0, second, pivots);
+    double tolerance = 0;
+    int grown = 0;  // two more steps follow the first that is good enough
+    for (int step = 0; step < 5 && grown < 3; ++step) {
+      blas::dscal(n, n * norm * max(Ulp, fabs(a(n))) / blas::dasum(n, x), x);
+      dlagts(-1, n, a, b, c, second, pivots, x, tolerance);
+      for (idx j = 1; j <= neighbours; ++j)
+        blas::xdaxpy(n, -blas::xddot(n, x, z.down(1, j)), z.down(1, j), x);
+      grown += fabs(x(blas::idamax(n, x))) >= std::sqrt(0.1 / n);
+    }
+    blas::dscal(n, sign(1 / blas::dnrm2(n, x), x(blas::idamax(n, x))), x);
+    blas::xdcopy(n, x, z.down(1, neighbours + 1));
+    return grown == 3;
+  }
+};
+
+}  // namespace
+
+Info dlagtf(idx n, DArray a, double lambda, DArray b, DArray c, double tol, DArray d, Array<idx> in) {
+  if (Info bad = first_wrong("DLAGTF", {size(n, 1)})) return bad;
+  if (n == 0) return 0;
+  a(1) -= lambda;
+  if (n == 1) return in(1) = a(1) == 0, 0;
+  tol = max(tol, dlamch('E'));
+  idx small = 0;
+  // Each candidate for a pivot is measured against the rest of its row.
+  double scale = fabs(a(1)) + fabs(b(1));
+  for (idx k = 1; k < n; ++k) {
+    a(k + 1) -= lambda;
+    const bool inner = k < n - 1;
+    const double next_scale = fabs(c(k)) + fabs(a(k + 1)) + (inner ? fabs(b(k + 1)) : 0);
+    const double own = a(k) == 0 ? 0 : fabs(a(k)) / scale, other = c(k) == 0 ? 0 : fabs(c(k)) / next_scale;
+    in(k) = c(k) != 0 && !(other <= own);
+    if (in(k)) {
+      const double multiplier = a(k) / c(k), below = a(k + 1);
+      a(k) = c(k), a(k + 1) = b(k) - multiplier * below, b(k) = below, c(k) = multiplier;
+      if (inner) d(k) = b(k + 1), b(k + 1) = -multiplier * d(k);
+    } else {
+      scale = next_scale;
+      if (c(k) != 0) c(k) /= a(k), a(k + 1) -= c(k) * b(k);
+      if (inner) d(k) = 0;
+    }
+    if (small == 0 && max(own, other) <= tol) small = k;
+  }
+  in(n) = small == 0 && fabs(a(n)) <= scale * tol ? n : small;
+  return 0;
+}
+
+Info dlagts(idx job, idx n, CArray a, CArray b, CArray c, CArray d, Array<const idx> in, DArray y,
+            double& tol) {
+  if (Info bad = first_wrong("DLAGTS", {{job == 0 || job < -2 || job > 2, 1}, size(n, 2)})) return bad;
+  if (n == 0) return 0;
+  if (job < 0 && tol <= 0) {
+    tol = 0;
+    for (idx k = 1; k <= n; ++k)
+      tol = max(max(tol, fabs(a(k))), max(k > 1 ? fabs(b(k - 1)) : 0, k > 2 ? fabs(d(k - 2)) : 0));
+    tol *= dlamch('E');
+    if (tol == 0) tol = dlamch('E');
+  }
+  const double step = job < 0 ? tol : 0;
+  const auto eliminate = [&](idx k, idx from, idx to) {
+    if (in(k)) y(k) = std::exchange(y(k + 1), y(k) - c(k) * y(k + 1));
+    else y(to) -= c(k) * y(from);
+  };
+  if (job == 1 || job == -1) {
+    for (idx k = 1; k < n; ++k) eliminate(k, k, k + 1);
+    for (idx k = n; k >= 1; --k)
+      if (!divide(y(k) - (k < n ? b(k) * y(k + 1) : 0) - (k < n - 1 ? d(k) * y(k + 2) : 0), a(k), step, y(k)))
+        return k;
+  } else {
+    for (idx k = 1; k <= n; ++k)
+      if (!divide(y(k) - (k > 1 ? b(k - 1) * y(k - 1) : 0) - (k > 2 ? d(k - 2) * y(k - 2) : 0), a(k), step,
+                  y(k)))
+        return k;
+    for (idx k = n - 1; k >= 1; --k) eliminate(k, k + 1, k);
+  }
+  return 0;
+}
+
+Info dstein(idx n, CArray d, CArray e, idx m, CArray w, Array<const idx> iblock, Array<const idx> isplit,
+            DMat z, DArray work, Array<idx> iwork, Array<idx> ifail) {
+  for (idx j = 1; j <= m; ++j) ifail(j) = 0;
+  if (Info bad = first_wrong("DSTEIN", {size(n, 1), between(m, 0, n, 4), holds(z, n, 9)})) return bad;
+  for (idx j = 2; j <= m; ++j)
+    if (Info bad = first_wrong(
+            "DSTEIN", {{iblock(j) < iblock(j - 1), 6}, {iblock(j) == iblock(j - 1) && w(j) < w(j - 1), 5}}))
+      return bad;
+  if (n == 1 && m == 1) return z(1, 1) = 1, 0;
+  if (Info bad = first_wrong("DSTEIN", {{m > 0 && iblock(1) < 1, 6}})) return bad;  // a failure of dstebz
+
+  idx seed[]{1, 1, 1, 1}, failures = 0;
+  xdlaset('A', n, m, 0, 0, z);
+  for (idx j = 1; j <= m;) {
+    const idx number = iblock(j), start = j;
+    const idx first = number == 1 ? 1 : isplit(number - 1) + 1;
+    const InverseIteration block{isplit(number) - first + 1, d.from(first), e.from(first), work, iwork, seed};
+    double previous = 0;
+    for (idx cluster = j; j <= m && iblock(j) == number; ++j) {
+      // Equal shifts would give the same vector.
+      const double apart = 10 * fabs(Ulp * w(j)),
+                   shift = j > start && w(j) - previous < apart ? previous + apart : w(j);
+      if (fabs(shift - previous) > 0.001 * block.norm) cluster = j;
+      if (block.n == 1) z(first, j) = 1;
+      else if (!block.find(shift, z.from(first, cluster), j - cluster)) ifail(++failures) = j;
+      previous = shift;
+    }
+  }
+  return failures;
+}
+
+}  // namespace lapack

@@ -1,0 +1,189 @@
+// The method of multiple relatively robust representations: dlarre makes the roots and dlarrv walks the
+// trees.
+#include <algorithm>
+
+#include "blas/blas.hpp"
+#include "lapack/base/fold.hpp"
+#include "lapack/kernel/auxiliary/into_range.hpp"
+#include "lapack/kernel/auxiliary/order.hpp"
+#include "lapack/kernel/auxiliary/random.hpp"
+#include "lapack/kernel/auxiliary/selection_sort.hpp"
+#include "lapack/kernel/mrrr/mrrr.hpp"
+#include "lapack/kernel/mrrr/selection.hpp"
+#include "lapack/kernel/norms/norms.hpp"
+#include "lapack/kernel/tridiagonal_eigen/tridiagonal_eigen.hpp"
+
+namespace lapack {
+namespace {
+
+constexpr double Ulp = dlamch('P');
+constexpr idx NotOrthogonal = 22;
+
+// The factor that brings this norm to where its fourth power is finite.
+double factor_for(double norm) {
+  const IntoRange range(norm, 0x1p-485, 0x1p255 * std::numbers::sqrt2);
+  return range && std::isfinite(norm) ? range.scaled / norm : 1;
+}
+
+// No child representation is ever refused, and now and then a poor one spoils the orthogonality. This is the
+// largest entry of Z' Z x - x for a fixed x without small entries, which shows that in O(n m) operations.
+double departure_from_orthogonality(idx n, idx m, CMat z, DArray work) {
+  const DArray x = work, y = work.from(m + 1);
+  idx seed[]{1, 1, 1, 1};
+  dlarnv(2, seed, m, x);
+  for (idx j = 1; j <= m; ++j) x(j) += sign(1, x(j));
+  blas::dgemv(NoTrans, n, m, 1, z, x, 0, y);
+  blas::dgemv(Trans, n, m, 1, z, y, -1, x);
+  Largest largest;
+  for (idx j = 1; j <= m; ++j) largest.take(std::fabs(x(j)));
+  return largest.value;
+}
+
+struct Solver {
+  bool vectors;
+  Selection wanted;
+  idx n;
+  DArray d, e;
+  idx& m;
+  DArray w;
+  DMat z;
+  idx columns;
+  Array<idx> isuppz;
+
+  Info too_many() const { return first_wrong("DSTEMR", {{vectors && m > columns, 14}}); }
+
+  void order_one() const {
+    m = wanted.takes(1, d(1));
+    if (m == 1) w(1) = d(1);
+    if (vectors) z(1, 1) = 1, isuppz(1) = isuppz(2) = 1;
+  }
+
+  Info order_two() const {
+    struct Pair {
+      double value, x[2];
+    } pairs[2];
+    dlaev2(d(1), e(1), d(2), pairs[1].value, pairs[0].value, pairs[1].x[0], pairs[1].x[1]);
+    pairs[0].x[0] = -pairs[1].x[1], pairs[0].x[1] = pairs[1].x[0];
+    if (pairs[1].value < pairs[0].value) std::swap(pairs[0], pairs[1]);
+    for (const idx i : {1, 2}) {
+      const auto& [value, x] = pairs[i - 1];
+      if (!wanted.takes(i, value)) continue;
+      w(++m) = value;
+      if (Info bad = too_many()) return bad;
+      if (vectors)
+        z(1, m) = x[0], z(2, m) = x[1], isuppz(2 * m - 1) = x[0] != 0 ? 1 : 2,
+             isuppz(2 * m) = x[1] != 0 ? 2 : 1;
+    }
+    return 0;
+  }
+
+  void sort() const {
+    if (std::is_sorted(w.p, w.p + m)) return;
+    if (!vectors) return void(dlasrt('I', m, w));
+    selection_sort(m, w, [&](idx i, idx k) {
+      blas::xdswap(n, z.down(1, i), z.down(1, k));
+      std::swap_ranges(&isuppz(2 * i - 1), &isuppz(2 * i) + 1, &isuppz(2 * k - 1));
+    });
+  }
+
+  Info any_order(idx& relative, double tolerance, DArray work, Array<idx> iwork) {
+    const double norm = dlanst('M', n, d, e), scale = factor_for(norm);
+    if (!std::isfinite(norm)) return 11;
+    if (scale != 1) blas::dscal(n, scale, d), blas::dscal(n - 1, scale, e), wanted.scale(scale);
+    // The way to vu passes for the last gap, and bisection is content with a fraction of a gap.
+    const double beyond = max(4 * scale * norm, 0x1p-485);
+    wanted.vl = max(wanted.vl, -beyond), wanted.vu = min(wanted.vu, beyond);
+    if (wanted.is_empty_interval()) return 0;
+    if (relative && dlarrr(n, d, e)) relative = 0;
+
+    const DArray gers = work, werr = work.from(2 * n + 1), wgap = werr.from(n + 1),
+                 diagonal = wgap.from(n + 1), e2 = diagonal.from(n + 1), rest = e2.from(n + 1);
+    const Array<idx> isplit = iwork, iblock = iwork.from(n + 1), indexw = iblock.from(n + 1),
+                     irest = indexw.from(n + 1);
+    blas::xdcopy(n, d, diagonal);
+    for (idx i = 1; i < n; ++i) e2(i) = e(i) * e(i);
+    // The vectors will improve their eigenvalues.
+    double rtol1 = vectors ? 0x1p-26 : 4 * Ulp, rtol2 = vectors ? 0x1p-26 * 0.005 : 4 * Ulp, pivmin;
+    idx nsplit;
+    auto& [range, vl, vu, il, iu] = wanted;
+    if (const idx failed =
+            dlarre(range, n, vl, vu, il, iu, d, e, e2, rtol1, rtol2, relative ? Ulp : -Ulp, nsplit, isplit, m,
+                   w, werr, wgap, iblock, indexw, gers, pivmin, rest, irest))
+      return 10 + std::abs(failed);
+    if (Info bad = too_many()) return bad;
+    if (!vectors)
+      for (idx j = 1; j <= m; ++j) w(j) += e(isplit(iblock(j)));
+    else if (const idx failed = dlarrv(n, vl, &vu, d, e, pivmin, isplit, m, 1, m, 0.001, rtol1, rtol2, w,
+                                       werr, wgap, iblock, indexw, gers, z, isuppz, rest, irest))
+      return 20 + std::abs(failed);
+
+    // The shift of the root cost the small eigenvalues their relative accuracy; T itself restores it.
+    for (idx first = 1, last; relative && first <= m; first = last + 1) {
+      const idx block = iblock(first), top = block == 1 ? 1 : isplit(block - 1) + 1;
+      for (last = first; last < m && iblock(last + 1) == block;) ++last;
+      dlarrj(isplit(block) - top + 1, diagonal.from(top), e2.from(top), indexw(first), indexw(last), 4 * Ulp,
+             indexw(first) - 1, w.from(first), werr.from(first), {}, {}, pivmin, norm * scale);
+    }
+    if (scale != 1) blas::dscal(m, 1 / scale, w);
+    sort();
+    return vectors && m > 0 && !(departure_from_orthogonality(n, m, z, rest) <= tolerance) ? NotOrthogonal
+                                                                                           : 0;
+  }
+
+  Info operator()(idx& relative, double tolerance, DArray work, Array<idx> iwork) {
+    m = 0;
+    if (n == 1) order_one();
+    return n > 2 ? any_order(relative, tolerance, work, iwork) : n == 2 ? order_two() : Info(0);
+  }
+};
+
+idx columns_needed(const Selection& wanted, idx n, CArray d, CArray e) {
+  if (wanted.range != 'V') return wanted.range == 'A' ? n : wanted.iu - wanted.il + 1;
+  const double scale = factor_for(dlanst('M', n, d, e));
+  return max(0,
+             count_up_to(n, d, e, scale * wanted.vu, scale) - count_up_to(n, d, e, scale * wanted.vl, scale));
+}
+
+}  // namespace
+
+Info dstemr(char jobz, char range, idx n, DArray d, DArray e, const double& vl, const double& vu,
+            const idx& il, const idx& iu, idx& m, DArray w, DMat z, idx nzc, Array<idx> isuppz, idx& tryrac,
+            DArray work, idx lwork, Array<idx> iwork, idx liwork) {
+  const Selection wanted(range, vl, vu, il, iu);
+  const bool vectors = is(jobz, 'V'), query = lwork == -1 || liwork == -1;
+  const idx least = (vectors ? 18 : 12) * n, least_integers = (vectors ? 10 : 8) * n;
+  if (Info bad = first_wrong("DSTEMR", {letter(jobz, "NV", 1),
+                                        wanted.known(2),
+                                        size(n, 3),
+                                        {wanted.range == 'I' && n == 0, 8},
+                                        wanted.bounds(n, 7),
+                                        holds(z, vectors ? n : 1, 13),
+                                        {!query && lwork < least, 17},
+                                        {!query && liwork < least_integers, 19}}))
+    return bad;
+  const auto tell_lengths = [&] { work(1) = least, iwork(1) = least_integers; };
+  tell_lengths();
+  const idx needed = vectors ? columns_needed(wanted, n, d, e) : 0;
+  if (nzc == -1) return z(1, 1) = needed, 0;
+  if (Info bad = first_wrong("DSTEMR", {{nzc < needed, 14}})) return bad;
+  if (query) return 0;
+  // The caller has no other method, so only vectors that are useless are refused.
+  const Info info = Solver{vectors, wanted, n, d, e, m, w, z, nzc, isuppz}(tryrac, 0x1p-26, work, iwork);
+  tell_lengths();
+  return info;
+}
+
+Info dstegr(char jobz, char range, idx n, DArray d, DArray e, const double& vl, const double& vu,
+            const idx& il, const idx& iu, const double*, idx& m, DArray w, DMat z, Array<idx> isuppz,
+            DArray work, idx lwork, Array<idx> iwork, idx liwork) {
+  idx tryrac = 0;
+  return dstemr(jobz, range, n, d, e, vl, vu, il, iu, m, w, z, n, isuppz, tryrac, work, lwork, iwork, liwork);
+}
+
+Info all_pairs_by_mrrr(idx n, DArray d, DArray e, DArray w, DMat z, Array<idx> isuppz, bool tryrac,
+                       DArray work, Array<idx> iwork) {
+  idx m, relative = tryrac;
+  return Solver{true, {}, n, d, e, m, w, z, n, isuppz}(relative, 4096 * dlamch('E') * n, work, iwork);
+}
+
+}  // namespace lapack
