@@ -1,4 +1,4 @@
-// The Cholesky factorizations in full, packed and band storage.
+// The Cholesky factorizations in full, packed and band storage, and solutions and inverses from them.
 #include <gtest/gtest.h>
 #include <omp.h>
 
@@ -6,7 +6,8 @@
 #include "support/progress_log.hpp"
 #include "support/stored.hpp"
 
-extern "C" void dpotrf_(), dpotf2_(), dpptrf_(), dpbtrf_(), dpbtf2_(), dpbstf_();
+extern "C" void dpotrf_(), dpotf2_(), dpptrf_(), dpbtrf_(), dpbtf2_(), dpbstf_(), dpstrf_(), dpstf2_(),
+    dposv_(), dppsv_(), dpbsv_(), dpotri_(), dpptri_();
 
 namespace {
 
@@ -145,6 +146,97 @@ TEST(Cholesky, TheSplitFactorGivesTheMatrixBack) {
       return (i < split ? i <= j && j < split : j <= i) ? both_sides(i, j) : 0;
     });
     EXPECT_LT(ratio(a - transposed(s) * s, norm(a)), 30) << l;
+  }
+}
+
+int solve(const Layout& l, Vector& a, Matrix& b) {
+  int info = -99;
+  if (l.scheme == Full) call(dposv_, l.uplo, l.n, b.n, a, l.ld(), b, b.ld(), &info);
+  if (l.scheme == Packed) call(dppsv_, l.uplo, l.n, b.n, a, b, b.ld(), &info);
+  if (l.scheme == Band) call(dpbsv_, l.uplo, l.n, l.kd, b.n, a, l.ld(), b, b.ld(), &info);
+  return info;
+}
+
+TEST(Cholesky, SystemsAreSolved) {
+  for (const Layout& l : both({full(1), full(150), packed(2), packed(150), banded(150, 0), banded(150, 13),
+                               banded(150, 70), banded(20, 40)}))
+    for (const auto& [nrhs, threads] : {std::pair{1, 1}, {13, 1}, {50, 3}}) {
+      const ProgressLog log(threads);
+      const Matrix a = definite(l.n, l.kd), b = random(l.n, nrhs, 2);
+      Vector f = l.store(a);
+      Matrix x = b;
+      EXPECT_EQ(solve(l, f, x), 0);
+      EXPECT_LT(residual(a, x, b), 30) << l << " nrhs " << nrhs;
+    }
+}
+
+// On two threads the first report of order 1100 comes from the block in the corner, before there is a team.
+TEST(Cholesky, NoDriverGoesOnAfterAStop) {
+  for (const auto& [l, stop] :
+       {std::pair{full(1100), 1}, {full(1100), 9}, {packed(100), 1}, {banded(100, 65), 2}}) {
+    int info = -99;
+    const ProgressLog log(2, stop);
+    call(dpotrf_, 'L', 0, Vector(1), 1, &info);  // connects the handler
+    Vector a = l.store(definite(l.n, l.kd));
+    Matrix b(l.n, 1, 1);
+    EXPECT_EQ(solve(l, a, b), -1025) << l;
+    EXPECT_EQ(log.steps.size(), std::size_t(stop));
+    EXPECT_TRUE(b == Matrix(l.n, 1, 1));
+  }
+}
+
+TEST(Cholesky, TheInverseIsOne) {
+  for (const Layout& l : both({full(1), full(16), full(17), full(310), packed(1), packed(40)})) {
+    const ProgressLog log(3);
+    const Matrix a = definite(l.n, l.n), b = random(l.n, 3);
+    Vector f = l.store(a);
+    factor(l, f);
+    Vector singular = f;
+    singular[l.place(l.n / 2, l.n / 2)] = 0;
+    for (const auto& [array, wanted] : {std::pair{&f, 0}, {&singular, l.n / 2 + 1}}) {
+      int info = -99;
+      if (l.scheme == Full) call(dpotri_, l.uplo, l.n, *array, l.ld(), &info);
+      else call(dpptri_, l.uplo, l.n, *array, &info);
+      EXPECT_EQ(info, wanted) << l;
+    }
+    EXPECT_LT(residual(a, Matrix(l.symmetric(f) * b), b), 30) << l;
+  }
+}
+
+TEST(PivotedCholesky, FindsTheRank) {
+  for (const auto& [n, rank] : {std::pair{1, 1}, {4, 2}, {5, 0}, {200, 150}, {200, 200}})
+    for (const Layout& l : both({full(n)}))
+      for (const auto routine : {dpstrf_, dpstf2_}) {
+        SCOPED_TRACE(testing::Message() << l << " rank " << rank);
+        const Matrix root = random(n, rank), a(root * transposed(root));
+        Vector f = l.store(a);
+        std::vector<int> piv(n);
+        int found = -99, info = -99;
+        call(routine, l.uplo, n, f, l.ld(), piv, &found, 1e-10, Vector(2 * n), &info);
+        EXPECT_EQ(info, rank < n);
+        ASSERT_EQ(found, rank);
+        const Matrix factor = part(l.lower(f), 0, 0, n, rank);
+        for (int j = 1; j < rank; ++j) EXPECT_LE(factor(j, j), factor(j - 1, j - 1));
+        const Matrix permuted = made_of(n, n, [&](int i, int j) { return a(piv[i] - 1, piv[j] - 1); });
+        EXPECT_LT(ratio(permuted - factor * transposed(factor), n * norm(a)), 30);
+      }
+}
+
+TEST(PivotedCholesky, TiesGoToTheFirstAndTheToleranceSparesTheFirstPivot) {
+  const struct {
+    Vector diagonal;
+    double tol;
+    int rank;
+    Steps piv;
+  } cases[]{{{1, 1, 1}, -1, 3, {1, 2, 3}},   {{0.25, 1, 4}, 0.5, 2, {3, 2, 1}},
+            {{1, 2, 1}, 9, 1, {2, 1, 3}},    {{1, 3e-16, 1}, -1, 2, {1, 3, 2}},
+            {{NAN, 1, 1}, -1, 0, {1, 2, 3}}, {{1, NAN, 2}, -1, 2, {3, 1, 2}}};
+  for (const auto& c : cases) {
+    Steps piv(3);
+    int rank = -99, info = -99;
+    call(dpstrf_, 'U', 3, diagonal(3, 3, c.diagonal), 3, piv, &rank, c.tol, Vector(6), &info);
+    EXPECT_EQ(rank, c.rank);
+    EXPECT_EQ(piv, c.piv);
   }
 }
 

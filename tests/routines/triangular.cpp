@@ -13,5 +13,7 @@ static const Family family{"triangular", {
     ROUTINE(dlatrs, letter('U'), letter('N'), letter('N'), letter('N'), size(n), matrix(n, n), ld(n), vector(n), real(0), vector(n), info),
     ROUTINE(dlatps, letter('L'), letter('T'), letter('U'), letter('Y'), size(n), vector(n * (n + 1) / 2), vector(n), real(0), vector(n), info),
     ROUTINE(dlatbs, letter('U'), letter('T'), letter('N'), letter('N'), size(n), size(2), matrix(3, n), ld(3), vector(n), real(0), vector(n), info),
+    ROUTINE(dlauum, letter('U'), size(n), matrix(n, n), ld(n), info),
+    ROUTINE(dlauu2, letter('L'), size(n), matrix(n, n), ld(n), info),
 }};
 // clang-format on

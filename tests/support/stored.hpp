@@ -2,6 +2,7 @@
 #pragma once
 
 #include <ostream>
+#include <utility>
 
 #include "support/dense.hpp"
 
@@ -50,6 +51,31 @@ struct Layout {
   }
 };
 
+// A general band, with `spare` rows on top for the fill-in.
+struct BandLayout {
+  int m, n, kl, ku, spare = kl;
+
+  int ld() const { return spare + kl + ku + 2; }
+  std::size_t place(int i, int j) const { return spare + ku + i - j + std::size_t(ld()) * j; }
+  std::vector<double> store(const Matrix& a) const {
+    std::vector<double> array(std::size_t(ld()) * n, NAN);
+    for (int j = 0; j < n; ++j)
+      for (int i = std::max(0, j - ku); i < std::min(m, j + kl + 1); ++i) array[place(i, j)] = a(i, j);
+    return array;
+  }
+
+  friend std::ostream& operator<<(std::ostream& out, const BandLayout& l) {
+    return out << l.m << " x " << l.n << " kl " << l.kl << " ku " << l.ku;
+  }
+};
+
+// The diagonal that lies `above` places above the main one.
+inline std::vector<double> diagonal_of(const Matrix& a, int above) {
+  std::vector<double> d(std::max(0, a.n - std::abs(above)));
+  for (int i = 0; i < int(d.size()); ++i) d[i] = above < 0 ? a(i - above, i) : a(i, i + above);
+  return d;
+}
+
 // Each of these in both triangles.
 inline std::vector<Layout> both(std::initializer_list<Layout> layouts) {
   std::vector<Layout> all;
@@ -68,6 +94,11 @@ inline Matrix symmetric(int n, unsigned seed = 1) {
 // The diagonal is no larger than it has to be.
 inline Matrix definite(int n, int kd) {
   return Matrix(band(symmetric(n), kd, kd) + (3 * std::sqrt(std::min(n, 2 * kd + 1))) * dense::identity(n));
+}
+
+// Of A X = B, as a ratio that stays below 30.
+inline double residual(const Matrix& a, const Matrix& x, const Matrix& b) {
+  return ratio(a * x - b, norm(a) * norm(x));
 }
 
 }  // namespace stored

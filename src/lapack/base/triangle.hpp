@@ -42,6 +42,27 @@ struct Triangle {
 struct WritableTriangle : Triangle {
   INLINE explicit WritableTriangle(const Triangle& triangle) : Triangle(triangle) {}
   INLINE double& operator()(idx i, idx j) const { return const_cast<double&>(Triangle::operator()(i, j)); }
+
+  // Of the symmetric matrix: interchanges the rows and columns r and s in the block from `first` to `last`.
+  INLINE void interchange(idx r, idx s, idx first, idx last) const {
+    if (r == s) return;
+    const idx low = min(r, s), high = max(r, s);
+    const WritableTriangle a = *this;
+    const auto swap = [](double& x, double& y) INLINED {
+      const double moved = x;
+      x = y, y = moved;
+    };
+    swap(a(low, low), a(high, high));
+    if (uplo == Lower) {
+      for (idx j = first; j < low; ++j) swap(a(low, j), a(high, j));
+      for (idx j = low + 1; j < high; ++j) swap(a(j, low), a(high, j));
+      for (idx i = high + 1; i <= last; ++i) swap(a(i, low), a(i, high));
+    } else {
+      for (idx i = first; i < low; ++i) swap(a(i, low), a(i, high));
+      for (idx j = low + 1; j < high; ++j) swap(a(low, j), a(j, high));
+      for (idx j = high + 1; j <= last; ++j) swap(a(low, j), a(high, j));
+    }
+  }
 };
 
 INLINE Triangle full(Uplo uplo, Diag diag, idx n, CMat a) { return {uplo, diag, n, n - 1, a.p, 0, a.ld + 1}; }

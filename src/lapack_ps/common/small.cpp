@@ -1,8 +1,8 @@
 // Factorizations of small systems for one processor.
 #include "lapack_ps/small.hpp"
-#include "blas/kernel/common/lanes.hpp"
 #include "blas/kernel/kernels.hpp"
 #include "lapack/base/machine.hpp"
+#include "lapack_ps/common/largest.hpp"
 
 namespace {
 
@@ -12,21 +12,6 @@ INLINE void interchange(idx n, DVec x, DVec y) {
     x(i) = y(i);
     y(i) = moved;
   }
-}
-
-// The largest |x(i)|, or -1 when all are NaN.
-INLINE double largest_of(idx n, const double* x) {
-  constexpr int W = Set::lanes;
-  V<W> lanes = splat<W>(-1);
-  idx i = 0;
-  for (; i + W <= n; i += W) {
-    const V<W> v = __builtin_elementwise_abs(load<W>(x + i));
-    lanes = v > lanes ? v : lanes;
-  }
-  double largest = -1;
-  for (int l = 0; l < W; ++l) largest = max(largest, lanes[l]);
-  for (; i < n; ++i) largest = max(largest, __builtin_fabs(x[i]));
-  return largest;
 }
 
 lapack::Info dgetc2(idx n, DMat a, Array<idx> ipiv, Array<idx> jpiv) {

@@ -1,8 +1,8 @@
-// The Cholesky factorization of band matrices. With a leading dimension one shorter, a band is a full matrix
-// as long as one stays inside it.
+// The Cholesky factorization of band matrices.
 #include <cmath>
 
 #include "blas/blas.hpp"
+#include "lapack/base/band.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/cholesky/cholesky.hpp"
 #include "lapack/kernel/cholesky/factorization.hpp"
@@ -19,7 +19,7 @@ struct Band {
   DMat a;
 
   Band(char letter, idx kd, DMat ab)
-      : uplo(as<Uplo>(letter)), kd(kd), a{ab.p + (uplo == Upper ? kd : 0), ab.ld - 1} {}
+      : uplo(as<Uplo>(letter)), kd(kd), a(as_full(ab, uplo == Upper ? kd : 0)) {}
 
   // Takes pivot j out of its neighbours on one side. A NaN passes for a pivot, and spreads through the
   // factor.

@@ -1,4 +1,3 @@
-#include "lapack/base/machine.hpp"
 #include "lapack/kernel/cholesky/cholesky.hpp"
 #include "lapack/kernel/condition/estimate.hpp"
 #include "lapack/kernel/triangular/scaled.hpp"
@@ -7,17 +6,14 @@ namespace lapack {
 namespace {
 
 template <class Storage>
-double reciprocal_condition(const Storage& factor, double anorm, DArray work, Array<idx> iwork) {
-  const idx n = factor.n;
-  if (n == 0 || anorm == 0) return n == 0;
-  const DArray cnorm = work.from(2 * n + 1);
+double estimate(const Storage& factor, double anorm, DArray work, Array<idx> iwork) {
+  const DArray cnorm = work.from(2 * factor.n + 1);
   sum_columns(factor, cnorm);
   const Op first = factor.uplo == Upper ? Trans : NoTrans;
-  const double inverse = inverse_norm('1', n, dlamch('S'), work, iwork, [&](Op, DArray x) {
+  return reciprocal_condition('1', factor.n, anorm, work, iwork, [&](Op, DArray x) {
     const double scale = solve_scaled(factor, first, x, cnorm);
     return scale * solve_scaled(factor, other(first), x, cnorm);
   });
-  return inverse == 0 ? 0 : 1 / inverse / anorm;
 }
 
 }  // namespace
@@ -25,13 +21,13 @@ double reciprocal_condition(const Storage& factor, double anorm, DArray work, Ar
 Info dpocon(char uplo, idx n, CMat a, double anorm, double& rcond, DArray work, Array<idx> iwork) {
   if (Info bad = first_wrong("DPOCON", {letter<Uplo>(uplo, 1), size(n, 2), holds(a, n, 4), {anorm < 0, 5}}))
     return bad;
-  rcond = reciprocal_condition(FullTriangle(as<Uplo>(uplo), NonUnit, n, a), anorm, work, iwork);
+  rcond = estimate(FullTriangle(as<Uplo>(uplo), NonUnit, n, a), anorm, work, iwork);
   return 0;
 }
 
 Info dppcon(char uplo, idx n, CArray ap, double anorm, double& rcond, DArray work, Array<idx> iwork) {
   if (Info bad = first_wrong("DPPCON", {letter<Uplo>(uplo, 1), size(n, 2), {anorm < 0, 4}})) return bad;
-  rcond = reciprocal_condition(PackedTriangle(as<Uplo>(uplo), NonUnit, n, ap), anorm, work, iwork);
+  rcond = estimate(PackedTriangle(as<Uplo>(uplo), NonUnit, n, ap), anorm, work, iwork);
   return 0;
 }
 
@@ -39,7 +35,7 @@ Info dpbcon(char uplo, idx n, idx kd, CMat ab, double anorm, double& rcond, DArr
   if (Info bad = first_wrong(
           "DPBCON", {letter<Uplo>(uplo, 1), size(n, 2), size(kd, 3), holds(ab, kd + 1, 5), {anorm < 0, 6}}))
     return bad;
-  rcond = reciprocal_condition(BandTriangle(as<Uplo>(uplo), NonUnit, n, kd, ab), anorm, work, iwork);
+  rcond = estimate(BandTriangle(as<Uplo>(uplo), NonUnit, n, kd, ab), anorm, work, iwork);
   return 0;
 }
 

@@ -21,12 +21,13 @@ inline void add_magnitudes(Op op, idx j, const Column& column, CArray x, DArray 
 //   residual(b, x, r)        r := b - op(A) x
 //   magnitudes(x, w)         w := w + |op(A)| |x|
 //   solve(op, r)             r := inv(op(A)) r
-// X is improved unless it is constant.
-template <class System, class T>
-void bound_errors(const System& system, idx nrhs, CMat b, Mat<T> x, DArray ferr, DArray berr, DArray work,
-                  Array<idx> iwork) {
+// X is improved unless it is constant. carried(w, r) bounds |inv(op(A))| w, where w is the residual and the
+// rounding errors in it; it may overwrite both, which are the 2 n numbers of `work`.
+template <class System, class T, class Carried>
+void refine(const System& system, idx nrhs, CMat b, Mat<T> x, DArray ferr, DArray berr, DArray work,
+            Carried carried) {
   const idx n = system.n;
-  const DArray w = work, r = work.from(n + 1), v = work.from(2 * n + 1);
+  const DArray w = work, r = work.from(n + 1);
   constexpr double eps = dlamch('E');
   const double nonzeros = double(system.nonzeros), tiny = nonzeros * dlamch('S');
   const auto is_tiny = [&](double magnitude) { return !(magnitude > tiny / eps); };
@@ -46,19 +47,6 @@ void bound_errors(const System& system, idx nrhs, CMat b, Mat<T> x, DArray ferr,
       return is_tiny(w(i)) ? (std::abs(r(i)) + tiny) / (w(i) + tiny) : std::abs(r(i)) / w(i);
     });
   };
-  // |inv(op(A)) diag(w)| in the norm of row sums, w being the residual and the rounding errors in it.
-  const auto forward_error = [&] {
-    for (idx i = 1; i <= n; ++i) w(i) = std::abs(r(i)) + nonzeros * eps * w(i) + (is_tiny(w(i)) ? tiny : 0);
-    const auto weigh = [&] {
-      for (idx i = 1; i <= n; ++i) r(i) *= w(i);
-    };
-    return estimate_norm(n, v, r, iwork, [&](Op op) {
-      if (op == Trans) weigh();
-      system.solve(op == Trans ? system.op : other(system.op), r);
-      if (op == NoTrans) weigh();
-      return true;
-    });
-  };
 
   for (idx j = 1; j <= nrhs; ++j) {
     ferr(j) = berr(j) = 0;
@@ -73,9 +61,51 @@ void bound_errors(const System& system, idx nrhs, CMat b, Mat<T> x, DArray ferr,
         berr(j) = backward_error(&b(1, j), &x(1, j));
       }
     }
-    ferr(j) = forward_error();
+    for (idx i = 1; i <= n; ++i) w(i) = std::abs(r(i)) + nonzeros * eps * w(i) + (is_tiny(w(i)) ? tiny : 0);
+    ferr(j) = carried(w, r);
     if (const double size = largest([&](idx i) { return std::abs(x(i, j)); }); size != 0) ferr(j) /= size;
   }
 }
+
+// The same with an estimate of |inv(op(A)) diag(w)| in the norm of row sums; work holds 3 n numbers.
+template <class System, class T>
+void bound_errors(const System& system, idx nrhs, CMat b, Mat<T> x, DArray ferr, DArray berr, DArray work,
+                  Array<idx> iwork) {
+  const idx n = system.n;
+  refine(system, nrhs, b, x, ferr, berr, work, [&](CArray w, DArray r) {
+    const auto weigh = [&] {
+      for (idx i = 1; i <= n; ++i) r(i) *= w(i);
+    };
+    return estimate_norm(n, work.from(2 * n + 1), r, iwork, [&](Op op) {
+      if (op == Trans) weigh();
+      system.solve(op == Trans ? system.op : other(system.op), r);
+      if (op == NoTrans) weigh();
+      return true;
+    });
+  });
+}
+
+// The system of a symmetric matrix in any storage; invert(r) makes r := inv(A) r for a matrix of one column.
+template <class Storage, class Invert>
+struct SymmetricSystem {
+  Storage a;
+  Invert invert;
+  Op op = NoTrans;
+  idx n = a.n, nonzeros = min(n + 1, 2 * a.width + 2);
+
+  void residual(CArray b, CArray x, DArray r) const {
+    blas::xdcopy(n, b, r);
+    a.subtract_symmetric(x, 1, r);
+  }
+  void magnitudes(CArray x, DArray w) const {
+    for (idx j = 1; j <= n; ++j) {
+      add_magnitudes(NoTrans, j, a.column(j), x, w);
+      add_magnitudes(Trans, j, a.beside(j), x, w);
+    }
+  }
+  void solve(Op, DArray r) const { invert(DMat{r.p, n}); }
+};
+template <class Storage, class Invert>
+SymmetricSystem(Storage, Invert) -> SymmetricSystem<Storage, Invert>;
 
 }  // namespace lapack

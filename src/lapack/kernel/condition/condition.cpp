@@ -24,13 +24,11 @@ double reciprocal_condition(const Storage& a, char norm, DArray work, Array<idx>
 Info dgecon(char norm, idx n, CMat a, double anorm, double& rcond, DArray work, Array<idx> iwork) {
   if (Info bad = first_wrong("DGECON", {letter(norm, "1OI", 1), size(n, 2), holds(a, n, 4), {anorm < 0, 5}}))
     return bad;
-  rcond = n == 0;
-  if (n == 0 || anorm == 0) return 0;
   const FullTriangle l(Lower, Unit, n, a), u(Upper, NonUnit, n, a);
   const DArray lnorm = work.from(2 * n + 1), unorm = work.from(3 * n + 1);
   sum_columns(l, lnorm);
   sum_columns(u, unorm);
-  const double inverse = inverse_norm(norm, n, dlamch('S'), work, iwork, [&](Op op, DArray x) {
+  rcond = reciprocal_condition(norm, n, anorm, work, iwork, [&](Op op, DArray x) {
     if (op == NoTrans) {
       const double scale = solve_scaled(l, op, x, lnorm);
       return scale * solve_scaled(u, op, x, unorm);
@@ -38,7 +36,6 @@ Info dgecon(char norm, idx n, CMat a, double anorm, double& rcond, DArray work, 
     const double scale = solve_scaled(u, op, x, unorm);
     return scale * solve_scaled(l, op, x, lnorm);
   });
-  if (inverse != 0) rcond = 1 / inverse / anorm;
   return 0;
 }
 

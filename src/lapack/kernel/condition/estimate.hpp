@@ -6,6 +6,7 @@
 
 #include "base/letters.hpp"
 #include "blas/blas.hpp"
+#include "lapack/base/machine.hpp"
 
 namespace lapack {
 
@@ -42,6 +43,22 @@ double inverse_norm(char norm, idx n, double smallest, DArray work, Array<idx> i
     drscl(n, scale, work);
     return true;
   });
+}
+
+// For a solve that does not scale: 1 while x is finite, else 0, which makes the norm infinite. The estimate
+// itself would pass over a NaN.
+inline double scale_if_finite(idx n, CArray x) {
+  for (idx i = 1; i <= n; ++i)
+    if (!std::isfinite(x(i))) return 0;
+  return 1;
+}
+
+// 1 / (|A| |inv(A)|), with such a solve.
+template <class Solve>
+double reciprocal_condition(char norm, idx n, double anorm, DArray work, Array<idx> iwork, Solve solve) {
+  if (n == 0 || anorm == 0) return n == 0;
+  const double inverse = inverse_norm(norm, n, dlamch('S'), work, iwork, solve);
+  return inverse == 0 ? 0 : 1 / inverse / anorm;
 }
 
 }  // namespace lapack

@@ -2,7 +2,8 @@
 
 #include <cmath>
 
-#include "lapack/base/machine.hpp"
+#include "lapack/base/band.hpp"
+#include "lapack/kernel/condition/expert.hpp"
 
 namespace lapack {
 namespace {
@@ -29,9 +30,9 @@ void round_to_powers(idx n, DArray x) {
     if (x(i) > 0) x(i) = std::exp2(std::trunc(std::log(x(i)) / std::log(2.0)));
 }
 
-Info equilibrate(std::string_view name, bool powers, idx m, idx n, CMat a, DArray r, DArray c, double& rowcnd,
-                 double& colcnd, double& amax) {
-  if (Info bad = first_wrong(name, {size(m, 1), size(n, 2), holds(a, m, 4)})) return bad;
+Info equilibrate(bool powers, Banded<const double> a, DArray r, DArray c, double& rowcnd, double& colcnd,
+                 double& amax) {
+  const idx m = a.m, n = a.n;
   if (m == 0 || n == 0) {
     rowcnd = colcnd = 1;
     amax = 0;
@@ -39,14 +40,13 @@ Info equilibrate(std::string_view name, bool powers, idx m, idx n, CMat a, DArra
   }
 
   for (idx i = 1; i <= m; ++i) r(i) = 0;
-  for (idx j = 1; j <= n; ++j)
-    for (idx i = 1; i <= m; ++i) r(i) = max(r(i), std::abs(a(i, j)));
+  for (idx j = 1; j <= n; ++j) a.each_in_column(j, [&](idx i, double x) { r(i) = max(r(i), std::abs(x)); });
   if (powers) round_to_powers(m, r);
   if (const idx zero = invert(m, r, amax, rowcnd)) return zero;
 
   for (idx j = 1; j <= n; ++j) {
     c(j) = 0;
-    for (idx i = 1; i <= m; ++i) c(j) = max(c(j), std::abs(a(i, j)) * r(i));
+    a.each_in_column(j, [&](idx i, double x) { c(j) = max(c(j), std::abs(x) * r(i)); });
   }
   if (powers) round_to_powers(n, c);
   double most;
@@ -54,26 +54,54 @@ Info equilibrate(std::string_view name, bool powers, idx m, idx n, CMat a, DArra
   return 0;
 }
 
+char scale(Banded<double> a, CArray r, CArray c, double rowcnd, double colcnd, double amax) {
+  if (a.m <= 0 || a.n <= 0) return 'N';
+  const bool rows = worth_scaling(rowcnd, amax), columns = worth_scaling(colcnd);
+  if (!rows && !columns) return 'N';
+  for (idx j = 1; j <= a.n; ++j)  // the rows first: the product of both factors may overflow
+    a.each_in_column(j, [&](idx i, double& x) { x = (rows ? r(i) : 1) * x * (columns ? c(j) : 1); });
+  return rows && columns ? 'B' : rows ? 'R' : 'C';
+}
+
+Info wrong(std::string_view name, idx m, idx n, CMat a) {
+  return first_wrong(name, {size(m, 1), size(n, 2), holds(a, m, 4)});
+}
+Info wrong(std::string_view name, idx m, idx n, idx kl, idx ku, CMat ab) {
+  return first_wrong(name, {size(m, 1), size(n, 2), size(kl, 3), size(ku, 4), holds(ab, kl + ku + 1, 6)});
+}
+
 }  // namespace
 
 Info dgeequ(idx m, idx n, CMat a, DArray r, DArray c, double& rowcnd, double& colcnd, double& amax) {
-  return equilibrate("DGEEQU", false, m, n, a, r, c, rowcnd, colcnd, amax);
+  if (Info bad = wrong("DGEEQU", m, n, a)) return bad;
+  return equilibrate(false, general(m, n, a), r, c, rowcnd, colcnd, amax);
 }
 
 Info dgeequb(idx m, idx n, CMat a, DArray r, DArray c, double& rowcnd, double& colcnd, double& amax) {
-  return equilibrate("DGEEQUB", true, m, n, a, r, c, rowcnd, colcnd, amax);
+  if (Info bad = wrong("DGEEQUB", m, n, a)) return bad;
+  return equilibrate(true, general(m, n, a), r, c, rowcnd, colcnd, amax);
+}
+
+Info dgbequ(idx m, idx n, idx kl, idx ku, CMat ab, DArray r, DArray c, double& rowcnd, double& colcnd,
+            double& amax) {
+  if (Info bad = wrong("DGBEQU", m, n, kl, ku, ab)) return bad;
+  return equilibrate(false, general_band(m, n, kl, ku, ab), r, c, rowcnd, colcnd, amax);
+}
+
+Info dgbequb(idx m, idx n, idx kl, idx ku, CMat ab, DArray r, DArray c, double& rowcnd, double& colcnd,
+             double& amax) {
+  if (Info bad = wrong("DGBEQUB", m, n, kl, ku, ab)) return bad;
+  return equilibrate(true, general_band(m, n, kl, ku, ab), r, c, rowcnd, colcnd, amax);
 }
 
 void dlaqge(idx m, idx n, DMat a, CArray r, CArray c, double rowcnd, double colcnd, double amax,
             char& equed) {
-  constexpr double worth = 0.1, small = dlamch('S') / dlamch('P'), large = 1 / small;
-  equed = 'N';
-  if (m <= 0 || n <= 0) return;
-  const bool rows = !(rowcnd >= worth && amax >= small && amax <= large), columns = !(colcnd >= worth);
-  if (!rows && !columns) return;
-  equed = rows && columns ? 'B' : rows ? 'R' : 'C';
-  for (idx j = 1; j <= n; ++j)  // the rows first: the product of both factors may overflow
-    for (idx i = 1; i <= m; ++i) a(i, j) = (rows ? r(i) : 1) * a(i, j) * (columns ? c(j) : 1);
+  equed = scale(general(m, n, a), r, c, rowcnd, colcnd, amax);
+}
+
+void dlaqgb(idx m, idx n, idx kl, idx ku, DMat ab, CArray r, CArray c, double rowcnd, double colcnd,
+            double amax, char& equed) {
+  equed = scale(general_band(m, n, kl, ku, ab), r, c, rowcnd, colcnd, amax);
 }
 
 }  // namespace lapack

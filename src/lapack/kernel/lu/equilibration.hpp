@@ -14,4 +14,12 @@ Info dgeequb(idx m, idx n, CMat a, DArray r, DArray c, double& rowcnd, double& c
 // Scales A where that is worth it; equed tells whether its rows (R), columns (C), both (B) or none (N).
 void dlaqge(idx m, idx n, DMat a, CArray r, CArray c, double rowcnd, double colcnd, double amax, char& equed);
 
+// The same three in band storage, with kl diagonals below the main one and ku above it.
+Info dgbequ(idx m, idx n, idx kl, idx ku, CMat ab, DArray r, DArray c, double& rowcnd, double& colcnd,
+            double& amax);
+Info dgbequb(idx m, idx n, idx kl, idx ku, CMat ab, DArray r, DArray c, double& rowcnd, double& colcnd,
+             double& amax);
+void dlaqgb(idx m, idx n, idx kl, idx ku, DMat ab, CArray r, CArray c, double rowcnd, double colcnd,
+            double amax, char& equed);
+
 }  // namespace lapack

@@ -59,10 +59,13 @@ void LuFactorization::update(Span panel, Span columns, Worker worker) const {
     return;
   }
   interchange(panel, columns);
-  if (k <= ps::thin_panel && k % ps::panel_unit == 0 && width <= 512)
-    return ps::lu_update(rows, width, k, l, b);
-  blas::xdtrsm(Left, Lower, NoTrans, Unit, k, width, 1, l, b);
-  blas::xdgemm(NoTrans, NoTrans, rows - k, width, k, -1, l.from(k + 1, 1), b, 1, b.from(k + 1, 1));
+  eliminate_beside(rows, width, k, l, b);
+}
+
+void eliminate_beside(idx m, idx n, idx k, CMat l, DMat b) {
+  if (k <= ps::thin_panel && k % ps::panel_unit == 0 && n <= 512) return ps::lu_update(m, n, k, l, b);
+  blas::xdtrsm(Left, Lower, NoTrans, Unit, k, n, 1, l, b);
+  blas::xdgemm(NoTrans, NoTrans, m - k, n, k, -1, l.from(k + 1, 1), b, 1, b.from(k + 1, 1));
 }
 
 void LuFactorization::interchange(Span steps, Span columns) const {

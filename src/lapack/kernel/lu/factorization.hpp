@@ -28,4 +28,7 @@ struct LuFactorization {
   void factor_leaf(Span block);
 };
 
+// What a factored panel l, m x k, does to n columns that have its interchanges; on the calling thread.
+void eliminate_beside(idx m, idx n, idx k, CMat l, DMat b);
+
 }  // namespace lapack

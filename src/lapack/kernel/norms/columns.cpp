@@ -2,7 +2,7 @@
 // is a function that tells what of column j there is.
 #include <cmath>
 
-#include "lapack/base/triangle.hpp"
+#include "lapack/base/band.hpp"
 #include "lapack/kernel/norms/norms.hpp"
 
 namespace lapack {
@@ -99,10 +99,8 @@ double dlanhs(char norm, idx n, CMat a, DArray work) {
 
 double dlangb(char norm, idx n, idx kl, idx ku, CMat ab, DArray work) {
   if (n == 0) return 0;
-  return norm_of(norm, n, n, false, work, [=](idx j) {
-    const idx top = max(1, j - ku);
-    return Column{&ab(ku + 1 - j + top, j), top, min(n, j + kl) - top + 1};
-  });
+  const Banded a = general_band(n, n, kl, ku, ab);
+  return norm_of(norm, n, n, false, work, [&](idx j) { return a.column(j); });
 }
 
 double dlansp(char norm, char uplo, idx n, CArray ap, DArray work) {

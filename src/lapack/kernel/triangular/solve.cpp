@@ -1,7 +1,8 @@
 // Solutions with triangular matrices in full, packed and band storage.
-#include "base/team.hpp"
+#include "lapack/base/band.hpp"
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
-#include "lapack/kernel/triangular/storage.hpp"
+#include "lapack/kernel/triangular/substitution.hpp"
 #include "lapack/kernel/triangular/triangular.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
 #include "serv/scratch.hpp"
@@ -32,8 +33,9 @@ void steps(const Triangle& a, Op op, idx nb, Take take) {
 
 // B(rest) -= op(A)(rest, known) B(known), with that block of A in full storage.
 void subtract(Op op, const Step& s, CMat block, idx nrhs, DMat b) {
-  blas::dgemm(op, NoTrans, s.rest.n, nrhs, s.known.n, -1, block, b.from(s.known.from + 1, 1), 1,
-              b.from(s.rest.from + 1, 1));
+  const auto gemm = Worker{}.shares(s.rest.n, nrhs, s.known.n) ? blas::dgemm : blas::xdgemm.call;
+  gemm(op, NoTrans, s.rest.n, nrhs, s.known.n, -1, block, b.from(s.known.from + 1, 1), 1,
+       b.from(s.rest.from + 1, 1));
 }
 
 // Where the block op(A)(rest, known) lies in A.
@@ -53,32 +55,19 @@ void by_panels(const PackedTriangle& a, Op op, idx nrhs, DMat b, idx nb, double*
     return copy;
   };
   steps(a, op, nb, [&](const Step& s) {
-    blas::dtrsm(Left, a.uplo, op, a.diag, s.known.n, nrhs, 1, unpacked({s.known, s.known}),
-                b.from(s.known.from + 1, 1));
+    substitute(FullTriangle(a.uplo, a.diag, s.known.n, unpacked({s.known, s.known})), op, nrhs,
+               b.from(s.known.from + 1, 1));
     subtract(op, s, unpacked(block_of(op, s)), nrhs, b);
   });
 }
 
-void solve(const PackedTriangle& a, Op op, idx nrhs, DMat b) {
-  if (a.n > ilaenv(Crossover, "DTPTRS", ' ', a.n, nrhs)) {
-    const auto blocked = [&](idx nb) {
-      const Scratch<double> work(a.n * nb);
-      if (work) by_panels(a, op, nrhs, b, nb, work.get());
-      return bool(work);
-    };
-    const idx nb = ilaenv(BlockSize, "DTPTRS", a.uplo, a.n, nrhs);
-    if (blocked(nb) || (nb / 4 >= 8 && blocked(nb / 4))) return;
-  }
-  by_columns(a, op, nrhs, b);
-}
-
-// With a leading dimension one shorter, a band is a full matrix as long as one stays inside it. Only the far
-// end of a panel leaves it; that corner is copied into `work`, nb x nb, with zeros for what is outside.
+// Only the far end of a panel leaves the band; that corner is copied into `work`, nb x nb, with zeros for
+// what is outside.
 void by_panels(const BandTriangle& a, Op op, idx nrhs, DMat b, idx nb, double* work) {
-  const CMat full{&a.diagonal(1), a.ab.ld - 1};
+  const CMat full = as_full(a.ab, a.first);
   steps(a, op, nb, [&](const Step& s) {
     const idx top = s.known.from + 1;
-    blas::dtrsm(Left, a.uplo, op, a.diag, s.known.n, nrhs, 1, full.from(top, top), b.from(top, 1));
+    substitute(FullTriangle(a.uplo, a.diag, s.known.n, full.from(top, top)), op, nrhs, b.from(top, 1));
     if (s.rest.n == 0) return;
 
     const bool forward = s.rest.from > s.known.from;
@@ -99,21 +88,12 @@ void by_panels(const BandTriangle& a, Op op, idx nrhs, DMat b, idx nb, double* w
   });
 }
 
-void solve(const BandTriangle& a, Op op, idx nrhs, DMat b) {
-  const idx nb = min(ilaenv(BlockSize, "DTBTRS", a.uplo, a.n, a.width, nrhs), a.width);
-  if (const Scratch<double> work(nb > 1 ? nb * nb : 0); work) by_panels(a, op, nrhs, b, nb, work.get());
-  else by_columns(a, op, nrhs, b);
-}
-
-// Every thread solves for some of the right-hand sides.
 template <class Storage>
 Info solve(idx threads, const Storage& a, char trans, idx nrhs, DMat b) {
   if (const idx zero = first_zero(a)) return zero;
   if (a.n == 0) return 0;
-  parallel(min(threads, nrhs), [&](Team team) {
-    const Span own = deal(nrhs, team);
-    if (own.n > 0) solve(a, as<Op>(trans), own.n, b.from(1, own.from + 1));
-  });
+  deal_right_sides(paying(threads, a.n, a.width, nrhs), nrhs, b,
+                   [&](idx own, DMat part) { substitute(a, as<Op>(trans), own, part); });
   return 0;
 }
 
@@ -136,6 +116,31 @@ Info solve_band(idx threads, char uplo, char trans, char diag, idx n, idx kd, id
 }
 
 }  // namespace
+
+void substitute(const FullTriangle& a, Op op, idx nrhs, DMat b) {
+  if (nrhs == 1) return a.solve(op, b.p);
+  const auto trsm = Worker{}.shares(a.n, a.n, nrhs) ? blas::dtrsm : blas::xdtrsm.call;
+  trsm(Left, a.uplo, op, a.diag, a.n, nrhs, 1, a.a, b);
+}
+
+void substitute(const PackedTriangle& a, Op op, idx nrhs, DMat b) {
+  if (a.n > ilaenv(Crossover, "DTPTRS", ' ', a.n, nrhs)) {
+    const auto blocked = [&](idx nb) {
+      const Scratch<double> work(a.n * nb);
+      if (work) by_panels(a, op, nrhs, b, nb, work.get());
+      return bool(work);
+    };
+    const idx nb = ilaenv(BlockSize, "DTPTRS", a.uplo, a.n, nrhs);
+    if (blocked(nb) || (nb / 4 >= 8 && blocked(nb / 4))) return;
+  }
+  by_columns(a, op, nrhs, b);
+}
+
+void substitute(const BandTriangle& a, Op op, idx nrhs, DMat b) {
+  const idx nb = min(ilaenv(BlockSize, "DTBTRS", a.uplo, a.n, a.width, nrhs), a.width);
+  if (const Scratch<double> work(nb > 1 ? nb * nb : 0); work) by_panels(a, op, nrhs, b, nb, work.get());
+  else by_columns(a, op, nrhs, b);
+}
 
 Info dtrtrs(char uplo, char trans, char diag, idx n, idx nrhs, CMat a, DMat b) {
   if (Info bad = first_wrong("DTRTRS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3),

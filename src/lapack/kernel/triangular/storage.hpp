@@ -1,5 +1,5 @@
 // Triangular matrices in their storage schemes with what the BLAS and the norms do to each, so that one
-// algorithm serves all of them.
+// algorithm serves all of them. The symmetric members take the triangle for half of a symmetric matrix.
 #pragma once
 
 #include "blas/blas.hpp"
@@ -15,6 +15,14 @@ inline idx first_zero(const Triangle& t) {
   return 0;
 }
 
+// Between any two storage schemes.
+inline void copy(const Triangle& from, const WritableTriangle& to) {
+  for (idx j = 1; j <= from.n; ++j) {
+    const Column column = from.column(j);
+    blas::xdcopy(column.n, {column.p}, {&to(column.row, j)});
+  }
+}
+
 struct FullTriangle : Triangle {
   CMat a;
 
@@ -22,6 +30,9 @@ struct FullTriangle : Triangle {
   void multiply(Op op, DArray x) const { blas::xdtrmv(uplo, op, diag, n, a, x); }
   void solve(Op op, DArray x) const { blas::dtrsv(uplo, op, diag, n, a, x); }
   double norm(char kind, DArray work) const { return dlantr(kind, uplo, diag, n, n, a, work); }
+  // y := beta y - A x
+  void subtract_symmetric(CVec x, double beta, DVec y) const { blas::xdsymv(uplo, n, -1, a, x, beta, y); }
+  FullTriangle part(idx first, idx order) const { return {uplo, diag, order, a.from(first, first)}; }
 };
 
 struct PackedTriangle : Triangle {
@@ -31,6 +42,9 @@ struct PackedTriangle : Triangle {
   void multiply(Op op, DArray x) const { blas::dtpmv(uplo, op, diag, n, ap.p, x); }
   void solve(Op op, DArray x) const { blas::dtpsv(uplo, op, diag, n, ap.p, x); }
   double norm(char kind, DArray work) const { return dlantp(kind, uplo, diag, n, ap, work); }
+  void subtract_symmetric(CVec x, double beta, DVec y) const { blas::dspmv(uplo, n, -1, ap.p, x, beta, y); }
+  // It must begin an upper triangle or end a lower one.
+  PackedTriangle part(idx first, idx order) const { return {uplo, diag, order, &diagonal(first)}; }
 };
 
 struct BandTriangle : Triangle {
@@ -41,6 +55,9 @@ struct BandTriangle : Triangle {
   void multiply(Op op, DArray x) const { blas::dtbmv(uplo, op, diag, n, width, ab, x); }
   void solve(Op op, DArray x) const { blas::dtbsv(uplo, op, diag, n, width, ab, x); }
   double norm(char kind, DArray work) const { return dlantb(kind, uplo, diag, n, width, ab, work); }
+  void subtract_symmetric(CVec x, double beta, DVec y) const {
+    blas::dsbmv(uplo, n, width, -1, ab, x, beta, y);
+  }
 };
 
 }  // namespace lapack

@@ -24,4 +24,8 @@ Info dtrtri(char uplo, char diag, idx n, DMat a);
 Info dtrti2(char uplo, char diag, idx n, DMat a);
 Info dtptri(char uplo, char diag, idx n, DArray ap);  // in packed storage
 
+// A := that triangle of U U' or of L' L; dlauu2 does it column by column.
+Info dlauum(char uplo, idx n, DMat a);
+Info dlauu2(char uplo, idx n, DMat a);
+
 }  // namespace lapack

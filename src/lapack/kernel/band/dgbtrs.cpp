@@ -1,0 +1,94 @@
+// Solutions from the factors of a band matrix.
+#include "lapack/kernel/band/band.hpp"
+#include "lapack/kernel/band/factors.hpp"
+#include "lapack/kernel/lu/lu.hpp"
+#include "lapack/kernel/tuning/tuning.hpp"
+#include "serv/scratch.hpp"
+
+namespace lapack {
+namespace {
+
+void lower_by_columns(const BandFactors& f, Op op, idx nrhs, DMat b) {
+  const idx n = f.l.n;
+  for (idx step = 1; step < n; ++step) {
+    const idx j = op == NoTrans ? step : n - step, below = min(f.l.kl, n - j);
+    const CVec multipliers = f.l.a.down(j + 1, j);
+    if (op == Trans) blas::xdgemv(Trans, below, nrhs, -1, b.from(j + 1, 1), multipliers, 1, b.right(j, 1));
+    for (idx k = 1; k <= nrhs; ++k) std::swap(b(j, k), b(f.ipiv(j), k));
+    if (op == NoTrans) blas::dger(below, nrhs, -1, multipliers, b.right(j, 1), b.from(j + 1, 1));
+  }
+}
+
+void lower_by_panels(const BandFactors& f, Op op, idx nrhs, DMat b, idx nb, DMat room) {
+  const idx n = f.l.n, panels = (n - 1 + nb - 1) / nb;
+  for (idx step = 0; step < panels; ++step) {
+    const idx top = nb * (op == NoTrans ? step : panels - 1 - step), k = min(nb, n - 1 - top),
+              below = min(f.l.kl, n - top - k);
+    const BandBlock panel{top, k + below, {top, k}, room};
+    panel.fetch(f.l);
+    panel.carry_interchanges(f.ipiv);
+    const DMat own = b.from(top + 1, 1), rest = b.from(top + k + 1, 1);
+    if (op == NoTrans) xdlaswp(nrhs, b, top + 1, top + k, f.ipiv);
+    else blas::xdgemm(Trans, NoTrans, k, nrhs, below, -1, room.from(k + 1, 1), rest, 1, own);
+    blas::xdtrsm(Left, Lower, op, Unit, k, nrhs, 1, room, own);
+    if (op == NoTrans) blas::xdgemm(NoTrans, NoTrans, below, nrhs, k, -1, room.from(k + 1, 1), own, 1, rest);
+    else xdlaswp(nrhs, b, top + 1, top + k, f.ipiv, -1);
+  }
+}
+
+Info wrong(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, CMat b) {
+  return first_wrong("DGBTRS", {letter<Op>(trans, 1), size(n, 2), size(kl, 3), size(ku, 4), size(nrhs, 5),
+                                holds(ab, 2 * kl + ku + 1, 7), holds(b, n, 10)});
+}
+
+Info solve(idx threads, char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Array<const idx> ipiv, DMat b) {
+  if (Info bad = wrong(trans, n, kl, ku, nrhs, ab, b)) return bad;
+  const BandFactors factors(n, kl, ku, ab, ipiv);
+  deal_right_sides(paying(threads, n, 2 * kl + ku, nrhs), nrhs, b,
+                   [&](idx own, DMat part) { factors.solve(as<Op>(trans), own, part); });
+  return 0;
+}
+
+}  // namespace
+
+void BandFactors::solve_lower(Op op, idx nrhs, DMat b) const {
+  if (l.kl == 0) return;
+  if (nrhs >= worth_panels && l.kl >= 8) {
+    const idx nb = l.kl < 64 ? 16 : 32, height = min(l.kl + nb, l.n);
+    if (const Scratch<double> room(height * nb); room)
+      return lower_by_panels(*this, op, nrhs, b, nb, {room.get(), height});
+  }
+  lower_by_columns(*this, op, nrhs, b);
+}
+
+void BandFactors::solve(Op op, idx nrhs, DMat b) const {
+  if (l.n == 0) return;
+  if (op == NoTrans) solve_lower(op, nrhs, b);
+  substitute(u, op, nrhs, b);
+  if (op == Trans) solve_lower(op, nrhs, b);
+}
+
+Info dgbtrs(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Array<const idx> ipiv, DMat b) {
+  const bool shared = nrhs >= ilaenv(Crossover, "DGBTRS", ' ', n, kl + ku, nrhs);
+  return solve(shared ? serv::get_max_threads() : 1, trans, n, kl, ku, nrhs, ab, ipiv, b);
+}
+
+Info xdgbtrs(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Array<const idx> ipiv, DMat b) {
+  return solve(1, trans, n, kl, ku, nrhs, ab, ipiv, b);
+}
+
+Info dgbts2(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Array<const idx> ipiv, DMat b) {
+  if (Info bad = wrong(trans, n, kl, ku, nrhs, ab, b)) return bad;
+  for (idx j = 1; j <= nrhs; ++j) BandFactors(n, kl, ku, ab, ipiv).solve(as<Op>(trans), 1, b.from(1, j));
+  return 0;
+}
+
+Info dgbsv(idx n, idx kl, idx ku, idx nrhs, DMat ab, Array<idx> ipiv, DMat b) {
+  if (Info bad = first_wrong("DGBSV ", {size(n, 1), size(kl, 2), size(ku, 3), size(nrhs, 4),
+                                        holds(ab, 2 * kl + ku + 1, 6), holds(b, n, 9)}))
+    return bad;
+  if (Info failed = dgbtrf(n, n, kl, ku, ab, ipiv)) return failed;
+  return dgbtrs('N', n, kl, ku, nrhs, ab, ipiv, b);
+}
+
+}  // namespace lapack

@@ -1,0 +1,41 @@
+// What all solutions from factors share. Nothing here checks an argument or looks for zeros.
+#pragma once
+
+#include <cmath>
+
+#include "base/team.hpp"
+#include "lapack/base/machine.hpp"
+#include "lapack/kernel/triangular/storage.hpp"
+
+namespace lapack {
+
+// B := inv(op(A)) B
+void substitute(const FullTriangle& a, Op op, idx nrhs, DMat b);
+void substitute(const PackedTriangle& a, Op op, idx nrhs, DMat b);
+void substitute(const BandTriangle& a, Op op, idx nrhs, DMat b);
+
+// From this many right-hand sides on, a factor with interchanges between its columns is worth a copy in
+// panels that the matrix products can take.
+inline constexpr idx worth_panels = 8;
+
+// x := x / pivot; by the reciprocal unless that could overflow.
+inline void divide_by_pivot(idx n, double pivot, DVec x) {
+  if (!(std::abs(pivot) < dlamch('S'))) return blas::dscal(n, 1 / pivot, x);
+  for (idx i = 1; i <= n; ++i) x(i) /= pivot;
+}
+
+// The threads, or 1 if a factor of that order and width takes less time than a team needs to start.
+inline idx paying(idx threads, idx n, idx width, idx nrhs) {
+  return double(n) * double(min(width, n) + 8) * double(nrhs) > 1e5 ? threads : 1;
+}
+
+// Every thread takes some of the right-hand sides: solve(how many, their part of B).
+template <class Solve>
+void deal_right_sides(idx threads, idx nrhs, DMat b, Solve solve) {
+  parallel(min(threads, nrhs), [&](Team team) {
+    const Span own = deal(nrhs, team);
+    if (own.n > 0) solve(own.n, b.from(1, own.from + 1));
+  });
+}
+
+}  // namespace lapack

@@ -1,0 +1,49 @@
+// What the general and the positive definite tridiagonal systems share.
+#pragma once
+
+#include "lapack/kernel/condition/bounds.hpp"
+#include "lapack/kernel/triangular/substitution.hpp"
+#include "lapack/kernel/tridiagonal/tridiagonal.hpp"
+#include "lapack/kernel/tuning/tuning.hpp"
+
+namespace lapack {
+
+// The columns that a kernel gets at once decide whether it divides or multiplies, so the tuning alone says
+// how they are cut.
+template <class Kernel>
+Info solve_in_tuned_groups(const char* name, idx threads, idx n, idx nrhs, DMat b, Kernel kernel) {
+  const bool shared = n > 0 && nrhs > 1 && nrhs >= ilaenv(Crossover, name, ' ', n, nrhs);
+  deal_right_sides(shared ? threads : 1, nrhs, b, [&](idx own, DMat part) {
+    const idx nb = own == 1 ? 1 : max(ilaenv(BlockSize, name, ' ', n, own), 1);
+    for (const Span group : Steps{{0, own}, nb}) kernel(group.n, part.from(1, group.from + 1));
+  });
+  return 0;
+}
+
+// For the refinement; invert(op, r) makes r := inv(op(A)) r for a matrix of one column.
+template <class Invert>
+struct TridiagonalSystem {
+  Op op;
+  idx n;
+  CArray dl, d, du;
+  Invert invert;
+  idx nonzeros = 4;
+
+  void residual(CArray b, CArray x, DArray r) const {
+    blas::xdcopy(n, b, r);
+    dlagtm(op, n, 1, -1, dl, d, du, {x.p, n}, 1, {r.p, n});
+  }
+  void magnitudes(CArray x, DArray w) const {
+    const CArray left = op == NoTrans ? dl : du, right = op == NoTrans ? du : dl;
+    for (idx i = 1; i <= n; ++i) {
+      if (i > 1) w(i) += std::abs(left(i - 1) * x(i - 1));
+      w(i) += std::abs(d(i) * x(i));
+      if (i < n) w(i) += std::abs(right(i) * x(i + 1));
+    }
+  }
+  void solve(Op op, DArray r) const { invert(op, DMat{r.p, n}); }
+};
+template <class Invert>
+TridiagonalSystem(Op, idx, CArray, CArray, CArray, Invert) -> TridiagonalSystem<Invert>;
+
+}  // namespace lapack
