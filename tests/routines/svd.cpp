@@ -11,6 +11,12 @@ static Argument unit(long n) {
   return vectors(n, n).filled([](long i, long j) { return i == j; });
 }
 static Argument beside(long n) { return vector(std::max(0L, n - 1)).filled(0.5); }
+// With singular values that lie well apart.
+static Argument general(long rows, long columns) {
+  return matrix(rows, columns).filled([](long i, long j) {
+    return std::sin(double(i * i + 3 * j * j + i * j)) + (i == j ? 2 + i : 0);
+  });
+}
 // For a merge of two halves of n rows each.
 static Argument half(int n) { return number(n).refusing(0); }
 static Argument sorted_halves(int n) {
@@ -52,5 +58,10 @@ static const Family family{"svd", {
     ROUTINE(dlalsd, option('L'), number(3), size(n), half(2), spread(n), beside(n).destroyed(), matrix(n, 2), ld(n), real(-1), number(0), scratch(65 * n + 16), iscratch(29 * n), info),
     ROUTINE(dlalsa, size(0), number(3).refusing(2), size(n), half(2), matrix(n, 2), ld(n), matrix(n, 2), ld(n), FORM(pivots(n).filled(1), pivots(n).filled(0)), scratch(n), iscratch(3 * n), info).orders(3),
     ROUTINE(dlals0, number(1), number(n), number(n), number(0), half(2), matrix(BOTH, 2), ld(BOTH), matrix(BOTH, 2), ld(BOTH), pivots(BOTH), size(1), pivots(2 * BOTH).filled([](long i, long) { return i == 0 ? 1 : 2; }), ld(BOTH), matrix(BOTH, 2), ld(BOTH), matrix(BOTH, 2), vector(BOTH), matrix(BOTH, 2), vector(BOTH), half(2), real(1), real(0), scratch(2), info).orders(1),
+
+    ROUTINE(dgebrd, size(n), size(n), general(n, n), ld(n), vector(n), beside(n), vector(n), vector(n), work, length(std::max(1, n)), info).orders(1, 60),
+    ROUTINE(dgebd2, size(n), size(n), general(n, n), ld(n), vector(n), beside(n), vector(n), vector(n), scratch(n), info),
+    ROUTINE(dlabrd, number(n), number(n + 1), number(std::min(n, 9)), general(n, n + 1), number(n), vector(9), vector(9), vector(9), vector(9), matrix(n, 9), number(n), matrix(n + 1, 9), number(n + 1)),
+    ROUTINE(dgbbrd, letter('B'), size(n), size(n), size(2), size(2), size(3), matrix(6, n), ld(6), vector(n), beside(n), matrix(n, n), ld(n), matrix(n, n), ld(n), matrix(n, 2), ld(n), scratch(2 * n), info),
 }};
 // clang-format on

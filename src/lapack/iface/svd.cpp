@@ -2,8 +2,18 @@
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
 #include "lapack/kernel/bidiagonal/divide.hpp"
 #include "lapack/kernel/bidiagonal/dqds.hpp"
+#include "lapack/kernel/bidiagonal/reduction.hpp"
 #include "lapack/kernel/rotations/sweeps.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
+
+namespace lapack {
+
+static Info errchk_dgebrd(idx m, idx n, DMat a, DArray, DArray, DArray, DArray, DArray, idx lwork) {
+  return first_wrong("DGEBRD", {size(m, 1), size(n, 2), holds(a, m, 4), enough(lwork, max(1, max(m, n)), 10)},
+                     cdecl_xerbla);
+}
+
+}  // namespace lapack
 
 using lapack::merge_levels;
 
@@ -59,3 +69,9 @@ LAPACK(dlalsd, DLALSD, 13, Errors, WORK(12, a[3] * (3 * merge_levels(a[3], a[2])
 LAPACK(dlalsa, DLALSA, 26, Errors, IN(12, a[3]), IN(17, a[3]), IN(18, 2 * a[19] * merge_levels(a[3], a[2])),
        IN(20, a[19] * merge_levels(a[3], a[2])), WORK(25, 3 * a[3]))
 LAPACK(dlals0, DLALS0, 24, Errors, IN(10, ORDER(2)), IN(12, a[13] + a[11], a[11] > 0))
+
+OFFLOADED(dgebrd, DGEBRD, 11, None, a[1] >= 2000 && a[2] >= 2000)
+LAPACK(dgebd2, DGEBD2, 10, Errors)
+LAPACK(dlabrd, DLABRD, 13, Errors)
+INTERNAL(xdlabrd, 13)
+LAPACK(dgbbrd, DGBBRD, 18, Errors)

@@ -1,0 +1,332 @@
+// Reflectors from the left and from the right take turns: one clears a column, the next one a row. Within a
+// panel the rest of A is left as it is, and stands for A - L R'. Each reflector w adds a column to both: w
+// itself on its own side, and on the other tau times the product of w with the matrix as it then is,
+//
+//   L = [v1 x1 v2 x2 ...]      y = tau (A' v - R L' v)
+//   R = [y1 u1 y2 u2 ...]      x = tau (A u - L R' u)
+//
+// Half of all the work is in A' v and A u, and runs at the speed of the memory. But u is a multiple of the
+// next row except for its first entry, and entry j of that row is known as soon as column j has met v. So A
+// times the row is summed up in the same pass, and A is read once for both reflectors.
+#include "lapack/kernel/bidiagonal/reduction.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "base/team.hpp"
+#include "blas/blas.hpp"
+#include "lapack/kernel/norms/norms.hpp"
+#include "lapack/kernel/reflectors/reflectors.hpp"
+#include "lapack/kernel/tuning/tuning.hpp"
+#include "lapack_ps/bidiagonal.hpp"
+#include "lapack_ps/norms.hpp"
+#include "serv/scratch.hpp"
+
+namespace lapack {
+namespace {
+
+// Reflector k, counted from 0: it clears column (Left) or row number `line`, and its unit stands at `first`.
+struct Step {
+  Side side;
+  idx line, first;
+};
+
+struct Reduction {
+  idx m, n;
+  DMat a;
+  DArray d, e, tauq, taup;
+
+  Reduction from(idx i) const {
+    return {m - i + 1, n - i + 1, a.from(i, i), d.from(i), e.from(i), tauq.from(i), taup.from(i)};
+  }
+  // How many reflectors nb rows and columns have.
+  idx steps(idx nb) const { return 2 * nb - (nb == min(m, n)); }
+  Step step(idx k) const { return {(k % 2 == 0) == (m >= n) ? Left : Right, k / 2 + 1, (k + 1) / 2 + 1}; }
+  idx length(Side side) const { return side == Left ? m : n; }
+  idx across(Side side) const { return side == Left ? n : m; }
+  DVec reflector(Step s) const { return s.side == Left ? a.down(s.first, s.line) : a.right(s.line, s.first); }
+  // What it works on besides its own line.
+  DMat rest(Step s) const {
+    return s.side == Left ? a.from(s.first, s.line + 1) : a.from(s.line + 1, s.first);
+  }
+  double& tau(Step s) const { return (s.side == Left ? tauq : taup)(s.line); }
+  double& beta(Step s) const { return (s.first == s.line ? d : e)(s.line); }
+
+  void generate(Step s) const {
+    const DVec w = reflector(s);
+    dlarfg(length(s.side) - s.first + 1, w(1), w.from(2), tau(s));
+    beta(s) = w(1);
+  }
+};
+
+// y := beta y + alpha op(A) x for a result of `rows` elements, also where x is empty.
+void multiply(Op op, idx rows, idx columns, double alpha, CMat a, CVec x, double beta, DVec y) {
+  if (rows < 1) return;
+  if (columns > 0)
+    blas::xdgemv(op, op == Trans ? columns : rows, op == Trans ? rows : columns, alpha, a, x, beta, y);
+  else if (beta == 0)
+    for (idx i = 1; i <= rows; ++i) y(i) = 0;
+}
+
+// The one pass multiplies entries of A with each other, which must neither overflow nor vanish.
+constexpr double LargestForOnePass = 0x1p460, LeastRowForOnePass = 0x1p-250;
+
+// A panel on a team. Each thread has a part of the rows and one of the columns, and works out every reflector
+// for itself, which spares a barrier.
+class Panel {
+ public:
+  // Its columns lie on whole cache lines, and not a power of two apart.
+  static idx room(idx length) { return round_up(length, 16) + 8; }
+  static idx size(idx m, idx n, idx nb, idx threads) {
+    return (2 * nb + 1) * (room(m) + room(n)) + threads * (room(m) + room(max(m, n)) + 2 * room(2 * nb));
+  }
+
+  Panel(const Reduction& r, idx nb, bool one_pass, double* memory, Team team)
+      : r_(r), steps_(r.steps(nb)), one_pass_(one_pass), team_(team) {
+    const auto take = [&](idx length, idx columns) {
+      return DMat{std::exchange(memory, memory + room(length) * columns), room(length)};
+    };
+    left_ = take(r.m, 2 * nb), right_ = take(r.n, 2 * nb);
+    column_ = take(r.m, 1).p, row_ = take(r.n, 1).p;
+    sums_ = take(r.m, team.size), small_ = take(2 * nb, team.size);
+    w_ = &take(max(r.m, r.n), team.size)(1, team.rank + 1), t_ = &take(2 * nb, team.size)(1, team.rank + 1);
+  }
+
+  void reduce() {
+    for (idx k = 0; k < steps_; ++k) {
+      const Step s = r_.step(k);
+      if (s.side == Left || !row_is_ready_) form_line(k, s);
+      team_.barrier();
+      generate(k, s);
+      if (s.line == r_.across(s.side)) break;
+      if (s.side == Right) sum_own_columns(s);
+      team_.barrier();
+      for (idx j = 1; j <= k; ++j) t_(j) = small_(j, 1);
+      for (idx other = 2; other <= team_.size; ++other) blas::xdaxpy(k, 1, small_.down(1, other), t_);
+      s.side == Left ? form_y(k, s) : form_x(k, s);
+    }
+    team_.barrier();
+  }
+
+  // The reflectors go to A, with their units or with B in place of these.
+  void store(bool units) const {
+    for (idx k = 0; k < steps_; ++k) {
+      const Step s = r_.step(k);
+      const Span own = mine(s.first + 1, r_.length(s.side));
+      const DVec w = r_.reflector(s);
+      blas::xdcopy(own.n, along(s.side).down(own.from, k + 1), w.from(own.from - s.first + 1));
+      if (team_.rank == 0) w(1) = units && s.line < r_.across(s.side) ? 1 : r_.beta(s);
+    }
+  }
+  void store_products(DMat x, DMat y) const {
+    for (idx k = 0; k < steps_; ++k) {
+      const Step s = r_.step(k);
+      const Span own = mine(s.line + 1, r_.across(s.side));
+      blas::xdcopy(own.n, across(s.side).down(own.from, k + 1),
+                   (s.side == Left ? y : x).down(own.from, s.line));
+    }
+  }
+  void update_the_rest() const {
+    const idx first = steps_ / 2 + 1;
+    const Span own = mine(first, r_.n);
+    if (own.n > 0)
+      blas::xdgemm(NoTrans, Trans, r_.m - first + 1, own.n, steps_, -1, left_.from(first, 1),
+                   right_.from(own.from, 1), 1, r_.a.from(first, own.from));
+  }
+
+ private:
+  // This thread's part of first to last, counted from 1.
+  Span mine(idx first, idx last) const {
+    const Span part = deal(last - first + 1, team_, 4);
+    return {first + part.from, part.n};
+  }
+  DMat along(Side side) const { return side == Left ? left_ : right_; }
+  DMat across(Side side) const { return side == Left ? right_ : left_; }
+  DArray line(Side side) const { return side == Left ? column_ : row_; }
+  DArray own_sum() const { return &sums_(1, team_.rank + 1); }
+
+  void form_line(idx k, Step s) const {
+    const Span own = mine(s.first, r_.length(s.side));
+    const DArray part = line(s.side).from(own.from);
+    blas::xdcopy(own.n, r_.reflector(s).from(own.from - s.first + 1), part);
+    multiply(NoTrans, own.n, k, -1, along(s.side).from(own.from, 1), across(s.side).right(s.line, 1), 1,
+             part);
+  }
+
+  // The reflector, and this thread's share of its products with the earlier columns of its side.
+  void generate(idx k, Step s) {
+    const idx length = r_.length(s.side) - s.first + 1;
+    blas::xdcopy(length, line(s.side).from(s.first), w_);
+    alpha_ = beta_ = w_(1);
+    dlarfg(length, beta_, w_.from(2), tau_);
+    w_(1) = 1;
+    if (team_.rank == 0) r_.beta(s) = beta_, r_.tau(s) = tau_;
+    const Span own = mine(s.first, r_.length(s.side));
+    const DArray part = w_.from(own.from - s.first + 1);
+    blas::xdcopy(own.n, part, along(s.side).down(own.from, k + 1));
+    multiply(Trans, k, own.n, 1, along(s.side).from(own.from, 1), part, 0, small_.down(1, team_.rank + 1));
+  }
+
+  void form_y(idx k, Step s) {
+    const Span own = mine(s.line + 1, r_.n);
+    const idx rows = r_.m - s.first + 1;
+    const DMat a = r_.a.from(s.first, own.from), earlier = right_.from(own.from, 1);
+    const DArray y = &right_(own.from, k + 1), row = row_.from(own.from), sum = own_sum().from(s.first);
+    multiply(NoTrans, own.n, k, -1, earlier, t_, 0, y);
+    row_is_ready_ = one_pass_ && k + 1 < steps_;
+    if (!row_is_ready_) {
+      multiply(Trans, own.n, rows, 1, a, w_, 1, y);
+      return blas::dscal(own.n, tau_, y);
+    }
+    multiply(NoTrans, own.n, k, -1, earlier, left_.right(s.first, 1), 0, row);
+    std::fill_n(sum.p, rows, 0);
+    // To and fro, so that each pass begins with what the last one left in the cache.
+    const idx way = s.line % 2 ? -1 : 1, start = way == 1 ? 1 : own.n;
+    ps::both_products(rows, own.n, {&a(1, start), way * a.ld}, w_, tau_, {&y(start), way}, {&row(start), way},
+                      sum);
+  }
+
+  // Unless the sums hold A times the row, and are of use, they get A u.
+  void sum_own_columns(Step s) {
+    row_is_ready_ = row_is_ready_ && tau_ != 0 && std::fabs(beta_) > LeastRowForOnePass;
+    if (row_is_ready_) return;
+    const Span own = mine(s.first, r_.n);
+    multiply(NoTrans, r_.m - s.line, own.n, 1, r_.a.from(s.line + 1, own.from),
+             w_.from(own.from - s.first + 1), 0, own_sum().from(s.line + 1));
+  }
+
+  void form_x(idx k, Step s) const {
+    const Span own = mine(s.line + 1, r_.m);
+    const DArray x = &left_(own.from, k + 1);
+    blas::xdcopy(own.n, sums_.down(own.from, 1), x);
+    for (idx other = 2; other <= team_.size; ++other) blas::xdaxpy(own.n, 1, sums_.down(own.from, other), x);
+    // u = (row - beta e1) / (alpha - beta)
+    if (row_is_ready_) blas::xdaxpy(own.n, -beta_, r_.a.down(own.from, s.first), x);
+    blas::dscal(own.n, row_is_ready_ ? tau_ / (alpha_ - beta_) : tau_, x);
+    multiply(NoTrans, own.n, k, -tau_, left_.from(own.from, 1), t_, 1, x);
+  }
+
+  const Reduction r_;
+  const idx steps_;
+  const bool one_pass_;
+  const Team team_;
+  DMat left_, right_;    // L and R
+  DArray column_, row_;  // the next line to be cleared
+  DMat sums_, small_;    // a column for each thread: its share of A u, and of L' v or R' u
+  DArray w_, t_;         // this thread's own: the reflector, and the sum of `small_`
+  double alpha_ = 0, beta_ = 0, tau_ = 0;
+  bool row_is_ready_ = false;
+};
+
+// A step has four barriers, which cost as much as 20,000 entries.
+idx threads_for(idx m, idx n, idx most) {
+  return idx(std::clamp(double(m) * double(n) / 2e4, 1.0, double(most)));
+}
+
+bool allows_one_pass(const Reduction& r) { return dlange('M', r.m, r.n, r.a, {}) < LargestForOnePass; }
+
+// Without memory: L and R are the reflectors in A, and X and Y.
+void panel_in_place(const Reduction& r, idx nb, DMat x, DMat y) {
+  for (idx k = 0; k < r.steps(nb); ++k) {
+    const Step s = r.step(k);
+    // Column j of L (side Left) or R, from entry i on.
+    const auto column = [&](Side side, idx j, idx i) {
+      const Step old = r.step(j);
+      return old.side == side ? r.reflector(old).from(i - old.first + 1)
+                              : (side == Left ? x : y).down(i, old.line);
+    };
+    const Side other = s.side == Left ? Right : Left;
+    const idx length = r.length(s.side) - s.first + 1, others = r.across(s.side) - s.line;
+    const DVec w = r.reflector(s);
+    for (idx j = 0; j < k; ++j)
+      blas::xdaxpy(length, -column(other, j, s.line)(1), column(s.side, j, s.first), w);
+    r.generate(s);
+    if (others == 0) return;
+    w(1) = 1;
+    const DVec product = column(other, k, s.line + 1);
+    multiply(s.side == Left ? Trans : NoTrans, others, length, 1, r.rest(s), w, 0, product);
+    for (idx j = 0; j < k; ++j)
+      blas::xdaxpy(others, -blas::xddot(length, column(s.side, j, s.first), w), column(other, j, s.line + 1),
+                   product);
+    blas::dscal(others, r.tau(s), product);
+  }
+}
+
+void one_panel(idx most_threads, const Reduction& r, idx nb, DMat x, DMat y) {
+  nb = min(nb, min(r.m, r.n));
+  if (nb < 1) return;
+  const idx threads = threads_for(r.m, r.n, most_threads);
+  const Scratch<double> memory(Panel::size(r.m, r.n, nb, threads));
+  if (!memory) return panel_in_place(r, nb, x, y);
+  const bool one_pass =
+      most_threads > 1 ? allows_one_pass(r) : ps::xdlange('M', r.m, r.n, r.a, {}) < LargestForOnePass;
+  parallel(threads, [&](Team team) {
+    Panel panel(r, nb, one_pass, memory.get(), team);
+    panel.reduce();
+    panel.store(true), panel.store_products(x, y);
+  });
+}
+
+void unblocked(const Reduction& r, DArray work) {
+  const idx order = min(r.m, r.n);
+  for (idx k = 0; k < 2 * order - 1; ++k) {
+    const Step s = r.step(k);
+    const DMat rest = r.rest(s);
+    const bool left = s.side == Left;
+    r.generate(s);
+    dlarf1(s.side, r.m - (left ? s.first - 1 : s.line), r.n - (left ? s.line : s.first - 1), 1,
+           r.reflector(s), r.tau(s), rest, work);
+  }
+  if (order > 0) r.tau(r.step(2 * order - 1)) = 0;
+}
+
+// Returns the first row and column that is left.
+idx blocked(const Reduction& whole) {
+  constexpr idx Unblocked = 24, Width = 16;
+  const idx order = min(whole.m, whole.n),
+            most_threads = threads_for(whole.m, whole.n, serv::get_max_threads());
+  const Scratch<double> memory(order > Unblocked ? Panel::size(whole.m, whole.n, Width, most_threads) : 0);
+  if (!memory) return 1;
+  const bool one_pass = allows_one_pass(whole);
+  idx i = 1;
+  for (; order - i >= Unblocked; i += Width) {
+    const Reduction r = whole.from(i);
+    parallel(threads_for(r.m, r.n, most_threads), [&](Team team) {
+      Panel panel(r, Width, one_pass, memory.get(), team);
+      panel.reduce();
+      panel.store(false), panel.update_the_rest();
+    });
+  }
+  return i;
+}
+
+}  // namespace
+
+void dlabrd(idx m, idx n, idx nb, DMat a, DArray d, DArray e, DArray tauq, DArray taup, DMat x, DMat y) {
+  one_panel(serv::get_max_threads(), {m, n, a, d, e, tauq, taup}, nb, x, y);
+}
+
+void xdlabrd(idx m, idx n, idx nb, DMat a, DArray d, DArray e, DArray tauq, DArray taup, DMat x, DMat y) {
+  one_panel(1, {m, n, a, d, e, tauq, taup}, nb, x, y);
+}
+
+Info dgebd2(idx m, idx n, DMat a, DArray d, DArray e, DArray tauq, DArray taup, DArray work) {
+  if (Info bad = first_wrong("DGEBD2", {size(m, 1), size(n, 2), holds(a, m, 4)})) return bad;
+  unblocked({m, n, a, d, e, tauq, taup}, work);
+  return 0;
+}
+
+// The lengths that it tells are those of the tuning's blocks, which the caller may rely on.
+Info dgebrd(idx m, idx n, DMat a, DArray d, DArray e, DArray tauq, DArray taup, DArray work, idx lwork) {
+  const idx order = min(m, n), nb = max(1, ilaenv(BlockSize, "DGEBRD", ' ', m, n));
+  const double best = (double(m) + double(n)) * double(nb);
+  if (lwork == -1) return work(1) = best, 0;
+  if (order == 0) return work(1) = 1, 0;
+  const Reduction whole{m, n, a, d, e, tauq, taup};
+  unblocked(whole.from(blocked(whole)), work);
+  work(1) = nb > 1 && nb < order && ilaenv(Crossover, "DGEBRD", ' ', m, n) < order ? best : double(max(m, n));
+  return 0;
+}
+
+}  // namespace lapack
