@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-#include "support/fortran.hpp"
 #include "support/reflectors.hpp"
+#include "support/with_work.hpp"
 
 extern "C" {
 void dgeqrf_(), dgeqlf_(), dgelqf_(), dgerqf_(), dgeqr2_(), dgeql2_(), dgelq2_(), dgerq2_(), dgeqp3_(),
@@ -18,7 +18,7 @@ void jorv_serv_set_num_threads(int), jorv_serv_set_dynamic(int);
 namespace {
 
 using namespace dense;
-using fortran::call;
+using fortran::call, fortran::with_work;
 using Routine = void (*)();
 
 std::vector<int> steps;
@@ -42,18 +42,6 @@ const Form forms[]{{storages[0], dgeqrf_, dgeqr2_, dormqr_, dorgqr_},
                    {storages[3], dgerqf_, dgerq2_, dormrq_, dorgrq_}};
 
 void use_threads(int n) { jorv_serv_set_dynamic(0), jorv_serv_set_num_threads(n); }
-
-// Calls a routine whose last arguments are WORK, LWORK and INFO with the best work area, which it returns.
-template <class... A>
-std::vector<double> with_work(Routine routine, const A&... arguments) {
-  double best = 0;
-  int info = 1;
-  call(routine, arguments..., &best, -1, &info);
-  std::vector<double> work(std::size_t(best), NAN);
-  call(routine, arguments..., work, int(best), &info);
-  EXPECT_EQ(info, 0);
-  return work;
-}
 
 struct Factors {
   Matrix v, tau;

@@ -57,5 +57,15 @@ static const Family family{"qr", {
     ROUTINE(dopgtr, letter('U'), size(n), vector(n * (n + 1) / 2), factors(n - 1), matrix(n, n), ld(n), scratch(std::max(0, n - 1)), info),
     ROUTINE(dorghr, size(n), size(1), size(n), matrix(n, n), ld(n), factors(n - 1), work, least(n - 1), info),
     ROUTINE(dorgbr, letter('P'), size(n), size(n), size(n), matrix(n, n), ld(n), factors(n), work, least(n), info),
+    // Trapezoids
+    ROUTINE(dtzrzf, size(n), size(2 * n).refusing(n - 1), matrix(n, 2 * n), ld(n), vector(n), work, least(n), info),
+    ROUTINE(dtzrqf, size(n), size(2 * n), matrix(n, 2 * n), ld(n), vector(n), info),
+    ROUTINE(dlatrz, number(n), number(2 * n), number(n), matrix(n, 2 * n), number(n), vector(n), scratch(n)),
+    ROUTINE(dormrz, letter('L'), letter('T'), size(n), size(n), size(n / 2), size(n / 2), matrix(n / 2, n), ld(n / 2), factors(n / 2), matrix(n, n), ld(n), work, least(n), info),
+    ROUTINE(dormr3, letter('R'), letter('N'), size(n), size(n), size(n / 2), size(n / 2), matrix(n / 2, n), ld(n / 2), factors(n / 2), matrix(n, n), ld(n), scratch(n), info),
+    ROUTINE(dlarz, option('L'), number(n), number(n), number(n / 2), vector(n / 2), number(1), real(0.1), matrix(n, n), number(n), scratch(n)),
+    ROUTINE(dlatzm, option('R'), number(n), number(n), vector(n), number(1), real(0.1), vector(n), matrix(n, n), number(n), scratch(n)),
+    ROUTINE(dlarzt, letter('B'), letter('R'), number(n), number(n), matrix(n, n), number(n), vector(n).filled(0.05), matrix(n, n), number(n)),
+    ROUTINE(dlarzb, option('L'), option('N'), letter('B'), letter('R'), number(n), number(n), number(n / 2), number(n / 2), matrix(n, n), number(n), matrix(n, n), number(n), matrix(n, n), number(n), scratch(n * (n / 2)), number(n)),
 }};
 // clang-format on

@@ -1,5 +1,6 @@
 #include "lapack/kernel/qr/qr.hpp"
 #include "lapack/iface/border.hpp"
+#include "lapack/kernel/qr/rz.hpp"
 
 OFFLOADED(dgeqrf, DGEQRF, 8, Progress, a[1] >= 8192 && a[2] >= 8192)
 OFFLOADED(dgeqlf, DGEQLF, 8, Progress, a[1] >= 2000 && a[2] >= 2000)
@@ -62,3 +63,13 @@ LAPACK(dorgtr, DORGTR, 8, Errors)
 LAPACK(dopgtr, DOPGTR, 8, Errors)
 OFFLOADED(dorghr, DORGHR, 9, None, a[1] >= 2000)
 LAPACK(dorgbr, DORGBR, 10, Errors)
+
+LAPACK(dtzrzf, DTZRZF, 8, Errors)
+LAPACK(dtzrqf, DTZRQF, 6, Errors)
+LAPACK(dlatrz, DLATRZ, 7, Errors)
+LAPACK(dormrz, DORMRZ, 14, Errors)
+LAPACK(dormr3, DORMR3, 13, Errors)
+LAPACK(dlarz, DLARZ, 10, Errors)
+LAPACK(dlatzm, DLATZM, 10, Errors)
+LAPACK(dlarzt, DLARZT, 9, Errors)
+LAPACK(dlarzb, DLARZB, 16, Errors)
