@@ -22,7 +22,7 @@ void apply_steps(Side side, Op trans, Reflectors h, Span steps, CMat t, Span lin
             each = round_up((lines.n + pieces - 1) / pieces, 8);
   for (const Span piece : Steps{lines, each})
     apply_block(side, trans, h.part(steps), t, piece.n, skip(side, c, h.positions(steps).from, piece.from),
-                {area, each}, products);
+                {area, side == Left ? piece.n : each}, products);
 }
 
 void apply_unblocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work) {

@@ -79,27 +79,34 @@ void triangular_factor(Reflectors h, CArray tau, DMat t, Products products) {
   join_factors(h, half, t, products);
 }
 
-// From the right C H = C - W V' with W = C V T. From the left it is the same for C'.
+// From the right C H = C - W V' with W = C V T, and from the left it is the same for C'. But V'C is a twelfth
+// faster than C'V, so a work area without gaps holds W' then.
 void apply_block(Side side, Op trans, const SplitBlock& h, CMat t, idx length, DMat c_units, DMat c_tail,
-                 DMat w, Products products) {
-  const Op of_c = side == Left ? Trans : NoTrans, of_v = h.form.op();
-  const auto times_triangle = [&](Op op) {
-    if (h.triangle.p && products.leads())
-      products.trmm(Right, h.form.v_uplo(), op, Unit, length, h.k, 1, h.triangle, w);
+                 DMat work, Products products) {
+  const bool turned = side == Left && work.ld == length;
+  const DMat w{work.p, turned ? h.k : work.ld};
+  const idx m = turned ? h.k : length, n = turned ? length : h.k;
+  const Op of_c = side == Left && !turned ? Trans : NoTrans, of_v = h.form.op();
+  const auto times = [&](Uplo uplo, Op op, Diag diag, CMat a) {
+    if (a.p && products.leads())
+      products.trmm(turned ? Left : Right, uplo, turned ? other(op) : op, diag, m, n, 1, a, w);
   };
-  if (products.leads()) copy(of_c, length, h.k, c_units, w);
-  times_triangle(of_v);
-  products.add_inner(of_c, of_v, length, h.k, h.n_tail, c_tail, h.tail, w);
-  if (products.leads())
-    products.trmm(Right, h.form.t_uplo(), side == Left ? other(trans) : trans, NonUnit, length, h.k, 1, t, w);
+  if (products.leads()) copy(of_c, m, n, c_units, w);
+  times(h.form.v_uplo(), of_v, Unit, h.triangle);
+  if (turned) products.add_inner(other(of_v), NoTrans, m, n, h.n_tail, h.tail, c_tail, w);
+  else products.add_inner(of_c, of_v, m, n, h.n_tail, c_tail, h.tail, w);
+  times(h.form.t_uplo(), side == Left ? other(trans) : trans, NonUnit, t);
   products.team.barrier();
+
   const Span own = products.share(h.n_tail);
   const CMat v = skip(h.form.side(), h.tail, own.from);
-  if (side == Left) products.gemm(of_v, Trans, own.n, length, h.k, -1, v, w, 1, skip(Left, c_tail, own.from));
-  else products.gemm(NoTrans, other(of_v), length, own.n, h.k, -1, w, v, 1, skip(Right, c_tail, own.from));
+  const DMat c = skip(side, c_tail, own.from);
+  if (side == Left) products.gemm(of_v, of_c, own.n, length, h.k, -1, v, w, 1, c);
+  else products.gemm(NoTrans, other(of_v), length, own.n, h.k, -1, w, v, 1, c);
   products.team.barrier();
-  times_triangle(other(of_v));
-  if (products.leads()) subtract(of_c, length, h.k, w, c_units);
+
+  times(h.form.v_uplo(), other(of_v), Unit, h.triangle);
+  if (products.leads()) subtract(of_c, m, n, w, c_units);
   products.team.barrier();
 }
 
