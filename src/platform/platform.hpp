@@ -14,6 +14,7 @@ void yield();  // lets another thread have this processor
 class Mutex {
  public:
   void lock();
+  bool try_lock();  // false when any thread holds it, this one too
   void unlock();
 
  private:
@@ -55,5 +56,16 @@ char* message_buffer();
 // --- the process ---
 [[noreturn]] void end_process();  // with status 1
 bool libc_is_static();
+std::int64_t process_id();  // never 0
+bool is_privileged();       // it has rights that the user who set its environment lacks
+
+// --- files and libraries ---
+extern const char folder_separator;  // between the folders of a search list
+bool is_regular_file(const char* path);
+// Found by the system's usual search, and never unloaded. Null when there is none.
+void* load_library(const char* name);
+// Null when there is none. `version` may be null, and counts only where symbols have versions.
+void* find_function(void* library, const char* name, const char* version);
+extern const char coprocessor_runtime[];  // the name of that library
 
 }  // namespace platform

@@ -1,5 +1,6 @@
 // The matrix product on all cores.
 #include "blas/thread/gemm_plan.hpp"
+#include "blas/thread/offload.hpp"
 #include "blas/thread/settings.hpp"
 
 namespace blas {
@@ -77,15 +78,24 @@ void product_alone(const Product& p, GemmClass type) {
   else if (p.beta != 1) parallel(threads, [&](Team team) { p.scale_c(team); });
 }
 
-}  // namespace
-
-void dgemm_call(const GemmCall& g) {
+INLINE void product_on_host(const GemmCall& g) {
   const idx m = g.m, n = g.n, k = g.k;
-  if (m < 1 || n < 1) return;
-  if (k >= 1 && g.alpha != 0 && offloaded("DGEMM", m, n, k)) return;
   if (k != 0 && (m == 1 || n == 1)) return vector_product(g);
   if ((m <= 16 && n <= 16 && k <= 16) || (k <= 4 && m <= 100 && n <= 100)) return xdgemm_call(g);
   gemm_host(g);
+}
+
+// Not inlined, so that dgemm_call only jumps.
+[[gnu::noinline]] void product_anywhere(const GemmCall& g) {
+  if (!can_offload || !offloaded(g)) product_on_host(g);
+}
+
+}  // namespace
+
+void dgemm_call(const GemmCall& g) {
+  if (g.m < 1 || g.n < 1) return;
+  if (can_offload && g.m > rows_never_offloaded.load(std::memory_order_relaxed)) return product_anywhere(g);
+  product_on_host(g);
 }
 
 }  // namespace blas

@@ -8,9 +8,6 @@ namespace blas {
 
 inline idx allowed_threads() { return serv::domain_get_max_threads(serv::BlasDomain); }
 
-// Whether a large call went to coprocessors. Nothing takes such work yet.
-inline bool offloaded(const char* /*routine*/, idx /*m*/, idx /*n*/, idx /*k*/ = 0) { return false; }
-
 namespace Branch = serv::Branch;
 // The reproducibility mode, and for AUTO the branch that it stands for.
 inline int branch() {

@@ -1,5 +1,6 @@
 // The product with a symmetric matrix on all cores.
 #include "blas/blas.hpp"
+#include "blas/thread/offload.hpp"
 #include "blas/thread/product.hpp"
 #include "blas/thread/settings.hpp"
 
@@ -40,7 +41,7 @@ struct SymmetricProduct {
 void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta, DMat c) {
   if (m <= 0 || n <= 0 || (alpha == 0 && beta == 1)) return;
   if (alpha == 0) return dgemm_mscale(m, n, beta, c);
-  if (offloaded("DSYMM", m, n)) return;
+  if (can_offload && min(m, n) >= 2048 && offload_dsymm(side, uplo, m, n, alpha, a, b, beta, c)) return;
   const SymmetricProduct product{side, uplo, alpha, a, b, c};
   const idx order = side == Left ? m : n, free = side == Left ? n : m;
   parallel(m <= 16 && n <= 16 ? 1 : allowed_threads(), [&](Team team) {

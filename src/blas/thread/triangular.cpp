@@ -2,6 +2,7 @@
 // some of them and reads the whole triangle.
 #include "base/team.hpp"
 #include "blas/blas.hpp"
+#include "blas/thread/offload.hpp"
 #include "blas/thread/settings.hpp"
 
 namespace blas {
@@ -65,7 +66,8 @@ bool solve_pays(int code, const Shape& s, idx threads) {
 }  // namespace
 
 void dtrsm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a, DMat b) {
-  if (m < 1 || n < 1 || offloaded("DTRSM", m, n)) return;
+  if (m < 1 || n < 1) return;
+  if (can_offload && min(m, n) >= 3072 && offload_dtrsm(side, uplo, trans, diag, m, n, alpha, a, b)) return;
   const auto solve = [&](idx rows, idx columns, DMat part) {
     xdtrsm(side, uplo, trans, diag, rows, columns, alpha, a, part);
   };
@@ -79,7 +81,9 @@ void dtrsm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha
 }
 
 void dtrmm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a, DMat b) {
-  if (m < 1 || n < 1 || offloaded("DTRMM", m, n)) return;
+  if (m < 1 || n < 1) return;
+  const bool large = min(m, n) >= (side == Left ? 5120 : 4096);
+  if (can_offload && large && offload_dtrmm(side, uplo, trans, diag, m, n, alpha, a, b)) return;
   const auto multiply = [&](idx rows, idx columns, DMat part) {
     xdtrmm(side, uplo, trans, diag, rows, columns, alpha, a, part);
   };

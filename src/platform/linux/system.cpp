@@ -2,6 +2,8 @@
 #include <dlfcn.h>
 #include <pthread.h>
 #include <sched.h>
+#include <sys/auxv.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -17,6 +19,7 @@ void yield() { sched_yield(); }
 // A mutex of all zeros is a free one.
 static_assert(sizeof(Mutex) >= sizeof(pthread_mutex_t));
 void Mutex::lock() { pthread_mutex_lock(reinterpret_cast<pthread_mutex_t*>(state_)); }
+bool Mutex::try_lock() { return pthread_mutex_trylock(reinterpret_cast<pthread_mutex_t*>(state_)) == 0; }
 void Mutex::unlock() { pthread_mutex_unlock(reinterpret_cast<pthread_mutex_t*>(state_)); }
 
 void call_at_thread_end(void (*run)()) {
@@ -48,5 +51,9 @@ bool libc_is_static() {
   Dl_info object;
   return dladdr(reinterpret_cast<const void*>(&std::printf), &object) == 0;
 }
+
+std::int64_t process_id() { return getpid(); }
+
+bool is_privileged() { return getauxval(AT_SECURE) != 0; }
 
 }  // namespace platform

@@ -1,0 +1,201 @@
+// One card's columns of a matrix product. The card only ever forms alpha op(A) op(B); beta C is added as a
+// result is fetched. So until then that block of C is untouched, and after any failure the host computes
+// exactly the blocks that have not arrived.
+#include <cstddef>
+#include <cstdint>
+
+#include "blas/blas.hpp"
+#include "blas/thread/offload_team.hpp"
+
+namespace blas {
+namespace {
+
+struct Record {
+  Op ta, tb;
+  char unused[6];
+  std::int64_t m, n, k;
+  double alpha;
+  std::int64_t lda, ldb;
+  double beta;
+  std::int64_t ldc;
+};
+static_assert(offsetof(Record, m) == 8 && offsetof(Record, lda) == 40 && sizeof(Record) == 72);
+
+// Starts the product of g's sizes. On the card B is never transposed, and A as `ta` says.
+bool start(Card card, Op ta, const GemmCall& g, CardMat a, CardMat b, CardMat c) {
+  const Record record{ta, NoTrans, {}, g.m, g.n, g.k, g.alpha, a.ld, b.ld, 0, c.ld};
+  return card.start("jorv_blas_dgemm_ao_worker", record, {a.handle, b.handle, c.handle});
+}
+
+// `ta` is the form that A shall have on the card.
+bool send_a(Card card, Op ta, const GemmCall& g, CardMat to) {
+  const Op op = ta == g.ta ? NoTrans : Trans;
+  return ta == NoTrans ? card.send(op, g.m, g.k, g.a, to) : card.send(op, g.k, g.m, g.a, to);
+}
+bool send_b(Card card, const GemmCall& g, CardMat to) { return card.send(g.tb, g.k, g.n, g.b, to); }
+bool fetch_c(Card card, const GemmCall& g, CardMat from) { return card.fetch(g.m, g.n, from, g.beta, g.c); }
+
+// Some steps of the depth. Only the first ones scale C.
+GemmCall layer(const GemmCall& g, Span depth) {
+  GemmCall part = g.steps(depth.from, depth.n);
+  if (depth.from > 0) part.beta = 1;
+  return part;
+}
+
+// The card takes what is a multiple of 8 x 16 x 16, and the host the edges meanwhile.
+void simple(Card card, const GemmCall& g) {
+  const idx m = round_down(g.m, 8), n = round_down(g.n, 16), k = round_down(g.k, 16);
+  const GemmCall inner = g.rows(0, m).columns(0, n), core = inner.steps(0, k);
+  CardBuffer a, b, c;
+  if (m == 0 || n == 0 || k == 0 ||
+      !(a.take(card, padded(m), k) && b.take(card, padded(k), n) && c.take(card, padded(m), n) &&
+        send_a(card, NoTrans, core, a) && send_b(card, core, b) && start(card, NoTrans, core, a, b, c)))
+    return xdgemm_call(g);
+  if (n < g.n) xdgemm_call(g.rows(0, m).columns(n, g.n - n));
+  if (m < g.m) xdgemm_call(g.rows(m, g.m - m));
+  if (!card.wait() || !fetch_c(card, core, c)) xdgemm_call(inner);
+  else if (k < g.k) xdgemm_call(layer(inner, {k, g.k - k}));
+}
+
+// Returns how many columns are done.
+idx stream_columns(Card card, const GemmCall& g, idx granule) {
+  const idx width = g.n % (2 * granule) == 0       ? 2 * granule
+                    : g.n % (3 * granule / 2) == 0 ? 3 * granule / 2
+                                                   : granule;
+  CardBuffer a, b[2], c[2];
+  if (!(g.ta == NoTrans ? a.take(card, padded(g.m), g.k) : a.take(card, padded(g.k), g.m))) return 0;
+  if (!send_a(card, g.ta, g, a)) return 0;
+  for (int slot : {0, 1})
+    if (!b[slot].take(card, padded(g.k), width) || !c[slot].take(card, padded(g.m), width)) return 0;
+  const auto part = [&](idx t) { return g.columns(t * width, width); };
+  return width * pipeline(
+                     card, g.n / width, [&](idx t) { return send_b(card, part(t), b[t % 2]); },
+                     [&](idx t) { return start(card, g.ta, part(t), a, b[t % 2], c[t % 2]); },
+                     [&](idx t) { return fetch_c(card, part(t), c[t % 2]); });
+}
+
+// A product too large for the card, in layers of the depth. Of one operand a whole layer stays on the card,
+// the panel; of the other one tile at a time, which meets all of the panel. The tiles of C in their order,
+// when A is streamed:
+//
+//                | panel of B |
+//     tile of A  |  0   1   2 |      the panel arrives piece by piece during this first pass
+//     tile of A  |  3   4   5 |
+//
+// When B is streamed, the picture is transposed.
+class TileStream {
+ public:
+  TileStream(Card card, const GemmCall& g, const OffloadPlan& plan)
+      : card_(card),
+        g_(g),
+        plan_(plan),
+        streams_a_(plan.strategy == OffloadPlan::StreamOfA),
+        pass_(streams_a_ ? blocks(g.n, plan.tile_columns) : blocks(g.m, plan.tile_rows)),
+        tiles_(blocks(g.m, plan.tile_rows) * blocks(g.n, plan.tile_columns)) {}
+
+  void run() {
+    if (!take_buffers()) return xdgemm_call(g_);
+    for (Span depth{0, 0}; depth.end() < g_.k;) {
+      depth = next_layer(depth.end());
+      const GemmCall g = layer(g_, depth);
+      const idx done = run_layer(g);
+      if (done == tiles_) continue;
+      for (idx t = done; t < tiles_; ++t) xdgemm_call(tile(g, t));
+      if (depth.end() < g_.k) xdgemm_call(layer(g_, {depth.end(), g_.k - depth.end()}));
+      return;
+    }
+  }
+
+ private:
+  static idx blocks(idx n, idx size) { return (n + size - 1) / size; }
+
+  bool take_buffers() {
+    const idx rows = padded(plan_.tile_rows), depth = padded(plan_.tile_depth);
+    if (!panel_.take(card_, depth, streams_a_ ? g_.n : g_.m)) return false;
+    for (int slot : {0, 1})
+      if (!(streams_a_ ? streamed_[slot].take(card_, rows, plan_.tile_depth)
+                       : streamed_[slot].take(card_, depth, plan_.tile_columns)) ||
+          !c_[slot].take(card_, rows, plan_.tile_columns))
+        return false;
+    return true;
+  }
+
+  // A last layer of less than 256 would not pay for its transfers of C: the last two are made alike.
+  Span next_layer(idx from) const {
+    const idx left = g_.k - from, beyond = left - plan_.tile_depth;
+    return {from, beyond <= 0 ? left : beyond < 256 ? round_up(left / 2, 128) : plan_.tile_depth};
+  }
+
+  GemmCall tile(const GemmCall& g, idx t) const {
+    const idx i = (streams_a_ ? t / pass_ : t % pass_) * plan_.tile_rows;
+    const idx j = (streams_a_ ? t % pass_ : t / pass_) * plan_.tile_columns;
+    return g.rows(i, min(plan_.tile_rows, g.m - i)).columns(j, min(plan_.tile_columns, g.n - j));
+  }
+
+  struct Places {
+    CardMat a, b, c;
+  };
+  Places places(const GemmCall& part, idx t) const {
+    const idx piece = t % pass_ * (streams_a_ ? plan_.tile_columns : plan_.tile_rows);
+    const CardMat resident = CardMat{panel_.handle(), padded(part.k)}.from(1, piece + 1);
+    const CardMat streamed{streamed_[t / pass_ % 2].handle(), padded(streams_a_ ? part.m : part.k)};
+    const CardMat c{c_[t % 2].handle(), padded(part.m)};
+    return streams_a_ ? Places{streamed, resident, c} : Places{resident, streamed, c};
+  }
+
+  // Returns how many tiles are done.
+  idx run_layer(const GemmCall& g) const {
+    const Op ta = streams_a_ ? NoTrans : Trans;  // the pieces of a panel lie side by side
+    const auto send = [&](idx t) {
+      const GemmCall part = tile(g, t);
+      const Places at = places(part, t);
+      const bool new_piece = t < pass_, new_tile = t % pass_ == 0;
+      if ((streams_a_ ? new_piece : new_tile) && !send_b(card_, part, at.b)) return false;
+      return !(streams_a_ ? new_tile : new_piece) || send_a(card_, ta, part, at.a);
+    };
+    const auto compute = [&](idx t) {
+      const auto [a, b, c] = places(tile(g, t), t);
+      return start(card_, ta, tile(g, t), a, b, c);
+    };
+    return pipeline(card_, tiles_, send, compute,
+                    [&](idx t) { return fetch_c(card_, tile(g, t), places(tile(g, t), t).c); });
+  }
+
+  const Card card_;
+  const GemmCall& g_;
+  const OffloadPlan& plan_;
+  const bool streams_a_;
+  const idx pass_, tiles_;  // tiles in a pass over the panel, and in a layer
+  CardBuffer panel_, streamed_[2], c_[2];
+};
+
+// In chunks whose panels fit beside two pairs of tiles into 85 % of the card's memory.
+void stream_tiles(Card card, const GemmCall& g, const OffloadPlan& plan, double bytes) {
+  const bool streams_a = plan.strategy == OffloadPlan::StreamOfA;
+  const idx mb = plan.tile_rows, nb = plan.tile_columns, kb = plan.tile_depth;
+  const double room = (bytes * 0.10625 - 2.0 * ((streams_a ? mb : nb) * kb + mb * nb)) / kb;
+  if (room < 64) return xdgemm_call(g);
+  const idx lines = streams_a ? g.n : g.m, piece = streams_a ? nb : mb, fit = idx(room);
+  for (Span chunk : Steps{{0, lines}, fit < lines && fit > piece ? round_down(fit, piece) : fit})
+    TileStream(card, streams_a ? g.columns(chunk.from, chunk.n) : g.rows(chunk.from, chunk.n), plan).run();
+}
+
+}  // namespace
+
+void product_on_card(Card card, const GemmCall& g, const OffloadPlan& plan) {
+  const idx granules = g.n / plan.granule;
+  const std::optional<double> bytes = granules > 0 ? card.usable_bytes() : std::nullopt;
+  if (!bytes) return xdgemm_call(g);
+  switch (plan.strategy) {
+    case OffloadPlan::StreamOfA:
+    case OffloadPlan::StreamOfB: return stream_tiles(card, g, plan, *bytes);
+    case OffloadPlan::ColumnStream:
+      if (granules == 1) return simple(card, g);
+      if (const idx done = stream_columns(card, g, plan.granule); done < g.n)
+        xdgemm_call(g.columns(done, g.n - done));
+      return;
+    case OffloadPlan::Simple: return simple(card, g);
+  }
+}
+
+}  // namespace blas

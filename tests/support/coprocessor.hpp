@@ -1,0 +1,120 @@
+// Tests with simulated cards (tests/coprocessor), for programs with "offload" in their name. Offload settles
+// everything at its first use, so each case runs in a child, and the program itself calls no routine.
+//
+// Every failure of a card ends in a right result too: a test without a fault also asks which workers ran.
+#pragma once
+
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include <cstdio>
+
+#include "coprocessor/control.hpp"
+#include "offload/frame.hpp"
+#include "support/child.hpp"
+
+namespace coprocessor {
+
+using Variables = std::vector<std::string>;
+
+// Once it is loaded from its place, the library under test finds it by its name.
+template <class Record>
+Record& load(const std::string& file, const char* function) {
+  void* library = dlopen((COPROCESSOR_FOLDER "/" + file).c_str(), RTLD_LAZY);
+  if (!library) std::puts(dlerror()), std::abort();
+  return *reinterpret_cast<Record* (*)()>(dlsym(library, function))();
+}
+inline Control& control() {
+  static Control& it = load<Control>("libhul_host.so.0", "coprocessor_control");
+  return it;
+}
+inline Reservations& reservations() {
+  static Reservations& it = load<Reservations>("libquenta.so.5", "coprocessor_reservations");
+  return it;
+}
+inline Counters& counters() { return control().counters; }
+
+inline int failures() {
+  return testing::UnitTest::GetInstance()->current_test_info()->result()->total_part_count();
+}
+
+// Runs `body`, with its expectations, in a child that has only these variables.
+template <class Body>
+void alone(const Variables& variables, Body body) {
+  std::fflush(stdout);
+  const std::vector<int> failed = in_child(variables, [&] {
+    const int before = failures();
+    body();
+    std::fflush(stdout);
+    return std::vector<int>{failures() - before};
+  });
+  EXPECT_EQ(failed, std::vector<int>{0}) << "with " << testing::PrintToString(variables);
+}
+
+// Offload on, and a team of that size whatever the machine. Later variables replace earlier ones.
+inline Variables enabled(int threads, const Variables& more = {}) {
+  Variables all{"JORV_ORQ_ENABLE=1", "JORVROOT=" COPROCESSOR_FOLDER, "JORV_DYNAMIC=FALSE",
+                "OMP_WAIT_POLICY=passive", "JORV_NUM_THREADS=" + std::to_string(threads)};
+  all.insert(all.end(), more.begin(), more.end());
+  return all;
+}
+
+// Starts the cards now, so that the counters show only what follows.
+inline void start_cards() {
+  EXPECT_TRUE(offload::Frame("START"));
+  counters() = {};
+}
+
+// Nothing may be left of them, whatever has failed.
+inline void stop_cards() {
+  offload::finalize();
+  const Control& c = control();
+  EXPECT_EQ(c.violations, std::vector<std::string>{});
+  EXPECT_EQ((std::vector{c.processes, c.pipelines, c.device_buffers, c.host_buffers}), std::vector<int>(4));
+}
+
+// The same as `alone`, with these cards attached and offload enabled.
+template <class Body>
+void with_cards(const Setup& setup, int threads, const Variables& variables, Body body) {
+  alone(enabled(threads, variables), [&] {
+    control().setup = setup;
+    body();
+    stop_cards();
+  });
+}
+
+// How often that worker ran since the last question. No call may have failed, and no memory be left but
+// pools.
+inline int clean_tasks(const std::string& worker) {
+  EXPECT_EQ(counters().failed_calls, 0);
+  EXPECT_EQ(control().violations, std::vector<std::string>{});
+  int pools = 0;
+  for (int card = 1; card <= offload::card_count(); ++card)
+    pools += offload::memory_limit(card) != offload::no_limit;
+  EXPECT_LE(control().device_buffers, pools);
+  return std::exchange(counters().tasks[worker], 0);
+}
+
+// Makes call k = 1, 1 + stride, ... of `run` fail in each way, until it makes no such call. `run` judges its
+// own result, and is repeated on what is left of the cards. Returns the number of faults.
+template <class Run>
+int sweep_faults(Run run, int stride = 1) {
+  const int before = failures();
+  int faults = 0;
+  Setup& setup = control().setup;
+  for (const Fault fault : {Fault::Refuse, Fault::Tear, Fault::Die})
+    for (int k = 1, struck = 1; struck && failures() == before; k += stride, faults += struck) {
+      SCOPED_TRACE(testing::Message() << "fault " << int(fault) << " at call " << k);
+      start_cards();
+      setup.fault = fault, setup.fault_at = k, ++setup.seed;
+      run();
+      struck = counters().faults > 0, setup.fault_at = 0;
+      counters() = {};
+      run();
+      if (fault == Fault::Die) stop_cards();
+      else clean_tasks("");
+    }
+  return faults;
+}
+
+}  // namespace coprocessor
