@@ -10,3 +10,9 @@
   K(dpotrf_l_small, void, char, idx n, DMat a, idx& info)
 
 LAPACK_TABLE(Cholesky, cholesky, CHOLESKY_KERNELS)
+
+namespace lapack::ps {
+
+inline constexpr idx cholesky_leaf = 128;  // up to this order they work in tiles, beyond it column by column
+
+}  // namespace lapack::ps

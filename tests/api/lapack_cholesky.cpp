@@ -97,6 +97,16 @@ TEST(Cholesky, ThePivotThatIsNotPositiveIsFoundAndLeftInItsPlace) {
   }
 }
 
+// Beyond order 3000 the panels are wider than a leaf.
+TEST(Cholesky, AWidePackedPanelFailsInItsSecondHalf) {
+  for (const Layout& l : both({packed(3001)})) {
+    Vector a(l.n * (l.n + 1) / 2);
+    for (int i = 0; i < l.n; ++i) a[l.place(i, i)] = 1;
+    a[l.uplo == 'U' ? l.place(3, 149) : l.place(149, 3)] = 1;
+    EXPECT_EQ(factor(l, a), 150);
+  }
+}
+
 TEST(Cholesky, ANaNFailsWhereBlocksAreTakenAndStaysVisibleElsewhere) {
   for (const auto& [l, info] : {std::pair{full(20), 10},
                                 {packed(32), 0},

@@ -143,6 +143,16 @@ TEST(BunchKaufman, ARepeatedRowLeavesAZeroInD) {
   }
 }
 
+// After the first step all that is left are rounding errors, many of them 0.
+TEST(BunchKaufman, AMatrixOfRankOneHasFiniteFactors) {
+  for (const Layout& l : both({full(100), packed(70)}))
+    for (unsigned seed = 1; seed <= 5; ++seed) {
+      const Matrix r = random(l.n, 1, seed);
+      const Matrix a = made_of(l.n, l.n, [&](int i, int j) { return int(8 * r(i, 0)) * int(8 * r(j, 0)); });
+      EXPECT_LT(ratio(a - Factors(l, a).product(), l.n * norm(a)), 30) << l << " seed " << seed;
+    }
+}
+
 TEST(BunchKaufman, APanelWithoutRoomDoesNothing) {
   for (const auto& [n, nb] : {std::pair{3, 1}, {3, 0}, {0, 4}})
     for (const char uplo : {'U', 'L'}) {

@@ -9,7 +9,7 @@ namespace lapack {
 // of the array stand above the diagonal.
 template <class T>
 Mat<T> as_full(Mat<T> ab, idx above) {
-  return {ab.p + above, ab.ld - 1};
+  return {ab.p ? ab.p + above : nullptr, ab.ld - 1};  // an empty array may be null
 }
 
 // m x n, with kl diagonals below the main one and ku above it.

@@ -7,7 +7,7 @@
 namespace {
 
 constexpr int W = Set::lanes, height = 2 * W, width = 4;  // of a tile
-constexpr idx largest_copy = 128;
+constexpr idx largest_copy = lapack::ps::cholesky_leaf;
 
 // L as the caller stores it.
 template <Uplo uplo>

@@ -26,9 +26,11 @@ template <class F>
 INLINE void each(idx n, F f) {
   idx i = 0;
 #pragma clang loop unroll(disable)
-  for (; i + W <= n; i += W) f.template operator()<W>(i);
+  for (; i + W <= n; i += W) [[clang::always_inline]]
+    f.template operator()<W>(i);
 #pragma clang loop vectorize(disable) unroll(disable)
-  for (; i < n; ++i) f.template operator()<1>(i);
+  for (; i < n; ++i) [[clang::always_inline]]
+    f.template operator()<1>(i);
 }
 
 struct Range {
@@ -292,8 +294,11 @@ class Panel {
   }
 
   INLINE Rival rival(idx i) const {
-    const idx into = active_.column(1);
+    const idx k = active_.column(), into = active_.column(1);
     update(i, into);
+    // The entry that both columns share was rounded in two ways. Were it 0 here, a column of zeros could
+    // become the pivot.
+    *w(k, into) = *w(i, k);
     const double before = search({active_.first, i - 1}, w(active_.first, into)).size;
     const double after = search({i + 1, active_.last}, w(i + 1, into)).size;
     return {*w(i, into), before > after ? before : after};

@@ -13,9 +13,9 @@ void lower_by_columns(const BandFactors& f, Op op, idx nrhs, DMat b) {
   for (idx step = 1; step < n; ++step) {
     const idx j = op == NoTrans ? step : n - step, below = min(f.l.kl, n - j);
     const CVec multipliers = f.l.a.down(j + 1, j);
-    if (op == Trans) blas::xdgemv(Trans, below, nrhs, -1, b.from(j + 1, 1), multipliers, 1, b.right(j, 1));
+    if (op == Trans) eliminate_rows(op, below, multipliers, j, j + 1, nrhs, b);
     for (idx k = 1; k <= nrhs; ++k) std::swap(b(j, k), b(f.ipiv(j), k));
-    if (op == NoTrans) blas::dger(below, nrhs, -1, multipliers, b.right(j, 1), b.from(j + 1, 1));
+    if (op == NoTrans) eliminate_rows(op, below, multipliers, j, j + 1, nrhs, b);
   }
 }
 
@@ -43,6 +43,7 @@ Info wrong(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, CMat b) {
 
 Info solve(idx threads, char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Array<const idx> ipiv, DMat b) {
   if (Info bad = wrong(trans, n, kl, ku, nrhs, ab, b)) return bad;
+  if (n == 0) return 0;
   const BandFactors factors(n, kl, ku, ab, ipiv);
   deal_right_sides(paying(threads, n, 2 * kl + ku, nrhs), nrhs, b,
                    [&](idx own, DMat part) { factors.solve(as<Op>(trans), own, part); });
@@ -62,7 +63,6 @@ void BandFactors::solve_lower(Op op, idx nrhs, DMat b) const {
 }
 
 void BandFactors::solve(Op op, idx nrhs, DMat b) const {
-  if (l.n == 0) return;
   if (op == NoTrans) solve_lower(op, nrhs, b);
   substitute(u, op, nrhs, b);
   if (op == Trans) solve_lower(op, nrhs, b);
@@ -79,7 +79,8 @@ Info xdgbtrs(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Array<const i
 
 Info dgbts2(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Array<const idx> ipiv, DMat b) {
   if (Info bad = wrong(trans, n, kl, ku, nrhs, ab, b)) return bad;
-  for (idx j = 1; j <= nrhs; ++j) BandFactors(n, kl, ku, ab, ipiv).solve(as<Op>(trans), 1, b.from(1, j));
+  for (idx j = 1; n > 0 && j <= nrhs; ++j)
+    BandFactors(n, kl, ku, ab, ipiv).solve(as<Op>(trans), 1, b.from(1, j));
   return 0;
 }
 

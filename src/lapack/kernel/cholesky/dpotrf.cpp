@@ -112,7 +112,7 @@ Info ao_dpotrf(char uplo, idx n, DMat a) { return dpotrf(uplo, n, a); }
 
 Info dpotf2(char uplo, idx n, DMat a) {
   if (Info bad = first_wrong("DPOTF2", {letter<Uplo>(uplo, 1), size(n, 2), holds(a, n, 4)})) return bad;
-  return CholeskyBlocks{as<Uplo>(uplo), {}}.factor(n, a);
+  return CholeskyBlocks{as<Uplo>(uplo), {}}.factor_leaf(n, a);
 }
 
 bool xdpotrf(char uplo, idx n, DMat a, idx& info) { return dpotrf_local(uplo, n, a, info, 0, 0); }

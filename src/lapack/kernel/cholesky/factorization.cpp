@@ -7,6 +7,17 @@
 namespace lapack {
 
 idx CholeskyBlocks::factor(idx n, DMat diagonal) const {
+  if (n <= ps::cholesky_leaf) return factor_leaf(n, diagonal);
+  const idx half = round_up(n / 2, 8), rest = n - half;
+  const DMat below = at(diagonal, half + 1, 1), last = diagonal.from(half + 1, half + 1);
+  if (const idx failed = factor(half, diagonal)) return failed;
+  solve(rest, half, diagonal, below);
+  update(rest, half, below, last);
+  const idx failed = factor(rest, last);
+  return failed > 0 ? half + failed : 0;
+}
+
+idx CholeskyBlocks::factor_leaf(idx n, DMat diagonal) const {
   idx failed = 0;
   if (uplo == Upper) ps::dpotrf_u_small(uplo, n, diagonal, failed);
   else ps::dpotrf_l_small(uplo, n, diagonal, failed);

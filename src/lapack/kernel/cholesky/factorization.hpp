@@ -28,8 +28,9 @@ struct CholeskyBlocks {
   // Room for a block of m x n.
   DMat room(double* memory, idx m, idx n) const { return {memory, max(1, uplo == Lower ? m : n)}; }
 
-  // Without reports and threads; the first pivot that is not positive, or 0.
+  // Without reports; the first pivot that is not positive, or 0. A leaf keeps all behind that as it was.
   idx factor(idx n, DMat diagonal) const;
+  idx factor_leaf(idx n, DMat diagonal) const;
   // C := C inv(L)', m x n.
   void solve(idx m, idx n, CMat diagonal, DMat c) const;
   // C -= X Y', m x n with a depth of k.

@@ -43,11 +43,8 @@ struct Solution {
     pivots.each_block(pivots.all(), op, [&](const PivotBlock& block) {
       const Span rest = pivots.rest(block.columns());
       if (op == NoTrans) interchange(block);
-      for (idx k = block.low(); k <= block.high() && rest.n > 0; ++k) {
-        const CVec multipliers{&a(rest.from + 1, k)};
-        if (op == NoTrans) blas::dger(rest.n, nrhs, -1, multipliers, b.right(k, 1), b.from(rest.from + 1, 1));
-        else blas::xdgemv(Trans, rest.n, nrhs, -1, b.from(rest.from + 1, 1), multipliers, 1, b.right(k, 1));
-      }
+      for (idx k = block.low(); k <= block.high() && rest.n > 0; ++k)
+        eliminate_rows(op, rest.n, {&a(rest.from + 1, k)}, k, rest.from + 1, nrhs, b);
       if (op == Trans) interchange(block);
     });
   }
@@ -87,6 +84,7 @@ struct Solution {
 constexpr idx column_by_column = 0;  // in the place of a number of threads
 
 Info solve(idx threads, const Triangle& a, Array<const idx> ipiv, idx nrhs, DMat b) {
+  if (a.n == 0) return 0;
   deal_right_sides(nrhs >= 4 ? paying(threads, a.n, a.n, nrhs) : 1, nrhs, b, [&](idx own, DMat part) {
     Solution{a, {a.uplo, a.n, ipiv}, own, part}.solve(threads != column_by_column && own >= worth_panels);
   });

@@ -44,6 +44,7 @@ void square(idx n, idx k, double alpha, Given x, double beta, Result c) {
 
 // B := alpha inv(op(L)) B, with n columns.
 void substitute(const Layout<const double>& l, Op op, Diag diag, idx n, double alpha, Result b) {
+  if (n == 0) return;
   struct Half {
     idx n;
     Given triangle;
@@ -119,6 +120,10 @@ void dsfrk(char transr, char uplo, char trans, idx n, idx k, double alpha, CMat 
   if (first_wrong("DSFRK ", {letter(transr, "NT", 1), letter<Uplo>(uplo, 2), letter(trans, "NT", 3),
                              size(n, 4), size(k, 5), holds(a, is(trans, 'N') ? n : k, 8)}))
     return;
+  if (n == 0 || k == 0 || alpha == 0) {
+    for (idx i = 1; beta != 1 && i <= n * (n + 1) / 2; ++i) c(i) = beta == 0 ? 0 : beta * c(i);
+    return;
+  }
   const Layout l(transr, uplo, n, c);
   const Given top{a, as<Op>(trans)}, bottom = top.from(l.n1 + 1, 1);
   square(l.n1, k, alpha, top, beta, l.first);

@@ -53,7 +53,7 @@ struct Layout {
         columns((n + 1) / 2) {
     const Block<T> rectangle{{a.p, max<idx>(1, turned ? columns : rows)}, turned ? Trans : NoTrans};
     const auto at = [&](idx i, idx j, Op op) {
-      return Block<T>{rectangle.from(i, j).held, turned ? other(op) : op};
+      return Block<T>{n > 0 ? rectangle.from(i, j).held : rectangle.held, turned ? other(op) : op};
     };
     const idx spare = rows - n;  // an even order has a row more
     first = lower ? at(1 + spare, 1, NoTrans) : at(n1 + 2, 1, NoTrans);

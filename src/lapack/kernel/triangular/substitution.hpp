@@ -24,6 +24,15 @@ inline void divide_by_pivot(idx n, double pivot, DVec x) {
   for (idx i = 1; i <= n; ++i) x(i) /= pivot;
 }
 
+// One column of multipliers, for the `count` rows from `first` on, takes row k of B out of these; its
+// transpose takes them out of row k.
+inline void eliminate_rows(Op op, idx count, CVec multipliers, idx k, idx first, idx nrhs, DMat b) {
+  if (nrhs == 1 && op == NoTrans) blas::xdaxpy(count, -b(k, 1), multipliers, b.down(first, 1));
+  else if (nrhs == 1) b(k, 1) -= blas::xddot(count, multipliers, b.down(first, 1));
+  else if (op == NoTrans) blas::dger(count, nrhs, -1, multipliers, b.right(k, 1), b.from(first, 1));
+  else blas::xdgemv(Trans, count, nrhs, -1, b.from(first, 1), multipliers, 1, b.right(k, 1));
+}
+
 // The threads, or 1 if a factor of that order and width takes less time than a team needs to start.
 inline idx paying(idx threads, idx n, idx width, idx nrhs) {
   return double(n) * double(min(width, n) + 8) * double(nrhs) > 1e5 ? threads : 1;

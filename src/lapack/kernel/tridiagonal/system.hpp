@@ -12,7 +12,8 @@ namespace lapack {
 // how they are cut.
 template <class Kernel>
 Info solve_in_tuned_groups(const char* name, idx threads, idx n, idx nrhs, DMat b, Kernel kernel) {
-  const bool shared = n > 0 && nrhs > 1 && nrhs >= ilaenv(Crossover, name, ' ', n, nrhs);
+  if (n == 0) return 0;
+  const bool shared = nrhs > 1 && nrhs >= ilaenv(Crossover, name, ' ', n, nrhs);
   deal_right_sides(shared ? threads : 1, nrhs, b, [&](idx own, DMat part) {
     const idx nb = own == 1 ? 1 : max(ilaenv(BlockSize, name, ' ', n, own), 1);
     for (const Span group : Steps{{0, own}, nb}) kernel(group.n, part.from(1, group.from + 1));
