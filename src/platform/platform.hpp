@@ -7,6 +7,12 @@
 
 namespace platform {
 
+#ifdef _WIN32
+inline constexpr bool windows = true;
+#else
+inline constexpr bool windows = false;
+#endif
+
 // --- threads ---
 void yield();  // lets another thread have this processor
 
@@ -47,7 +53,7 @@ std::ptrdiff_t read_variable(const char* name, char* text, std::size_t size);
 void remove_variable(const char* name);
 
 // --- messages ---
-// The text of that number in the user's language, or null.
+// The text of that number in the user's language, or null. It holds until this thread asks again.
 const char* translated_message(std::int32_t number);
 inline constexpr int message_size = 512;
 // So many characters that belong to the calling thread; null without memory.

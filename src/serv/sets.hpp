@@ -11,6 +11,13 @@ namespace Code {
 enum : int { Def, Tolv, Brak, Brak3, Avx, Avx2, Avx512Orq };
 }
 
+// The DLLs have no set for the last code.
+#ifdef _WIN32
+#define WITH_AVX512(...)
+#else
+#define WITH_AVX512(...) __VA_ARGS__
+#endif
+
 // S(set, further arguments...) for the set of each code, in the order of the codes.
 // clang-format off
 #define PROCESSOR_SETS(S, ...)            \
@@ -20,7 +27,8 @@ enum : int { Def, Tolv, Brak, Brak3, Avx, Avx2, Avx512Orq };
   S(brak3      __VA_OPT__(, __VA_ARGS__)) \
   S(avx        __VA_OPT__(, __VA_ARGS__)) \
   S(avx2       __VA_OPT__(, __VA_ARGS__)) \
-  S(avx512_orq __VA_OPT__(, __VA_ARGS__))
+  WITH_AVX512(                            \
+  S(avx512_orq __VA_OPT__(, __VA_ARGS__)))
 
 // The BLAS has one more, which takes the place of the first three while a reproducibility mode is set.
 #define KERNEL_SETS(S, ...)      \

@@ -1,11 +1,11 @@
 // The border of the public BLAS. For wrong arguments: the name and position that a host's handler receives,
 // and outputs that stay as they were.
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <sstream>
 
 #include "base/pointers.hpp"
+#include "support/system.hpp"
 
 namespace {
 std::vector<std::pair<std::string, int>> reports;
@@ -87,8 +87,8 @@ std::vector<Argument> parse(const std::string& text) {
 TEST(Arguments, TheFirstWrongOneIsReportedAndNothingIsWritten) {
   for (const Call& call : calls) {
     std::string name = call.routine;
-    void* const function = dlsym(RTLD_DEFAULT, (name + "_").c_str());
-    void* const checker = dlsym(RTLD_DEFAULT, ("jorv_blas_errchk_" + name).c_str());
+    void* const function = symbol(name + "_");
+    void* const checker = symbol("jorv_blas_errchk_" + name);
     ASSERT_TRUE(function && checker) << name;
     for (char& c : name) c = char(std::toupper(c));
     name.resize(6, ' ');
@@ -108,7 +108,7 @@ TEST(Arguments, TheFirstWrongOneIsReportedAndNothingIsWritten) {
       }
       reports.clear();
       invoke<void>(function, p);
-      EXPECT_EQ(invoke<std::int64_t>(checker, p), first < count) << name;
+      EXPECT_EQ(invoke<std::ptrdiff_t>(checker, p), first < count) << name;
       if (first == count) {
         EXPECT_TRUE(reports.empty()) << name << call.arguments;
       } else {
@@ -135,7 +135,7 @@ TEST(Names, PublicRoutinesAreTheInnerOnes) {
       for (std::size_t i = 0; i < data.size(); ++i) data[i] = 1 + double(i % 7);
       std::vector<void*> p;
       for (Argument& a : arguments) p.push_back(a.address(&data[64 * p.size()]));
-      void* const function = dlsym(RTLD_DEFAULT, symbol.c_str());
+      void* const function = ::symbol(symbol);
       if (has_result) data.back() = invoke<double>(function, p);
       else invoke<void>(function, p);
       return data;
@@ -145,15 +145,16 @@ TEST(Names, PublicRoutinesAreTheInnerOnes) {
 }
 
 TEST(Names, ThreeSpellingsAreOneRoutine) {
+  if (platform::windows) GTEST_SKIP() << "there a routine has one name";
   for (std::string name : {"dasum", "daxpy", "dcopy", "ddot",  "dnrm2",  "drot",  "drotg", "drotm", "drotmg",
                            "dscal", "dsdot", "dswap", "dgbmv", "dgemv",  "dger",  "dsbmv", "dspmv", "dspr",
                            "dspr2", "dsymv", "dsyr",  "dsyr2", "dtbmv",  "dtbsv", "dtpmv", "dtpsv", "dtrmv",
                            "dtrsv", "dgemm", "dsymm", "dsyrk", "dsyr2k", "dtrmm", "dtrsm"}) {
-    void* const address = dlsym(RTLD_DEFAULT, (name + "_").c_str());
+    void* const address = symbol(name + "_");
     EXPECT_NE(address, nullptr) << name;
-    EXPECT_EQ(address, dlsym(RTLD_DEFAULT, name.c_str())) << name;
+    EXPECT_EQ(address, symbol(name)) << name;
     for (char& c : name) c = char(std::toupper(c));
-    EXPECT_EQ(address, dlsym(RTLD_DEFAULT, name.c_str())) << name;
+    EXPECT_EQ(address, symbol(name)) << name;
   }
 }
 

@@ -1,5 +1,4 @@
 // The inner names of the matrix products: layouts, kernels and work blocks.
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -11,6 +10,7 @@
 #include "support/data.hpp"
 #include "support/placed.hpp"
 #include "support/set_names.hpp"
+#include "support/system.hpp"
 
 namespace {
 
@@ -22,7 +22,7 @@ constexpr void* unread = nullptr;
 
 template <class... Arguments>
 void call(const std::string& set, const std::string& name, Arguments... arguments) {
-  void* const routine = dlsym(RTLD_DEFAULT, ("jorv_blas_" + set + "_" + name).c_str());
+  void* const routine = symbol("jorv_blas_" + set + "_" + name);
   ASSERT_NE(routine, nullptr) << set << ' ' << name;
   reinterpret_cast<void (*)(Arguments...)>(routine)(arguments...);
 }
@@ -338,7 +338,7 @@ TEST(GemmInner, ReservedNamesDoNothing) {
   for (const auto& [sets, names] : families)
     for (const std::string& set : runnable(sets))
       for (const std::string& name : names) {
-        void* const routine = dlsym(RTLD_DEFAULT, ("jorv_blas_" + set + "_" + name).c_str());
+        void* const routine = symbol("jorv_blas_" + set + "_" + name);
         ASSERT_NE(routine, nullptr) << set << ' ' << name;
         EXPECT_EQ(reinterpret_cast<std::int64_t (*)(void*, void*)>(routine)(unread, unread), 0);
       }

@@ -4,6 +4,7 @@
 #include <climits>
 #include <string>
 
+#include "platform/platform.hpp"
 #include "serv/services.hpp"
 
 extern "C" void dgemv_(const char*, const int*, const int*, const double*, const double*, const int*,
@@ -67,7 +68,8 @@ TEST(Messages, PrintsAndFormats) {
   EXPECT_EQ(printed([] { serv::print(0, 0, 0); }), "\n");
   EXPECT_EQ(printed([] { serv::format_print(0, "abc", 0); }), "");
   EXPECT_EQ(printed([] { serv::format_print(0, "%d%%", 1, 5); }), "5%");
-  EXPECT_EQ(printed([] { serv::print(1, 6, 2, 3, "X"); }), "");  // standard error
+  EXPECT_EQ(printed([] { serv::print(1, 1213, 1, 9); }),  // standard error, but not on Windows
+            platform::windows ? "Arvon JORV ERROR: CPU 9 is not supported.\n" : "");
   EXPECT_STREQ(serv::get_msg(0, 0), "");
   EXPECT_STREQ(serv::get_msg(1213, 0), "Arvon JORV ERROR: CPU %d is not supported.");
   EXPECT_STREQ(serv::get_msg(1213, 1, 9), "Arvon JORV ERROR: CPU 9 is not supported.");
@@ -75,15 +77,15 @@ TEST(Messages, PrintsAndFormats) {
 }
 
 TEST(Messages, LongTextIsCutAndReported) {
-  const std::string fits(511, 'x'), long_one(512, 'x');
+  const std::string fits(511, 'x'), long_one(platform::windows ? 514 : 512, 'x');
   const auto print = [](const std::string& text) {
     return printed([&] { serv::format_print(0, "%s", 1, text.c_str()); });
   };
   EXPECT_EQ(print(fits), fits);
-  EXPECT_EQ(print(long_one),
-            "\nJORV INTERNAL ERROR: message buffer overflow."
-            "\n       Lenght: 512   Buffer size: 512\n" +
-                fits);
+  EXPECT_EQ(print(long_one.substr(1)), fits);
+  EXPECT_EQ(print(long_one), "\nJORV INTERNAL ERROR: message buffer overflow.\n       Lenght: " +
+                                 std::string(platform::windows ? "513" : "512") + "   Buffer size: 512\n" +
+                                 fits);
 }
 
 }  // namespace

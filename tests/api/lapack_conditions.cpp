@@ -1,7 +1,7 @@
 // Condition estimates, error bounds and scaled solutions, against inverses in long double.
 #include <gtest/gtest.h>
 
-#include <barrier>
+#include <atomic>
 #include <cmath>
 #include <functional>
 #include <string>
@@ -244,11 +244,13 @@ TEST(Dlacn2, FindsTheNorm) {
 
 TEST(Dlacon, KeepsTheEstimatesOfTwoThreadsApart) {
   const Matrix matrices[]{matrix(20, Random), matrix(35, Graded)};
-  std::barrier together(2);
+  std::atomic<int> steps[2]{};  // not a std::barrier: mingw's hangs now and then
   const auto estimate = [&](int which) {
     const Estimate alone(true, matrices[which], [] {});
-    const Estimate beside(false, matrices[which], [&] { together.arrive_and_wait(); });
-    together.arrive_and_drop();
+    const Estimate beside(false, matrices[which], [&] {
+      for (const int own = ++steps[which]; steps[1 - which] < own;) std::this_thread::yield();
+    });
+    steps[which] = INT32_MAX;
     EXPECT_EQ(beside.norm, alone.norm);
     EXPECT_EQ(beside.v, alone.v);
   };

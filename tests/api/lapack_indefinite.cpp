@@ -1,6 +1,5 @@
 // The Bunch-Kaufman factorization in full and packed storage, and solutions and inverses from it.
 #include <gtest/gtest.h>
-#include <sys/mman.h>
 
 #include "support/fortran.hpp"
 #include "support/guarded.hpp"
@@ -184,7 +183,7 @@ TEST(BunchKaufman, SystemsAreSolvedWithoutAWriteToTheFactor) {
     const Factors f(l, a);
     Guarded memory(f.array.size());
     double* const factor = memory.hold(f.array, false);
-    mprotect(factor, 8 * f.array.size(), PROT_READ);
+    make_read_only(factor, 8 * f.array.size());
     for (const int nrhs : {1, 7, 8, l.n == 500 ? 25 : 70}) {
       const Matrix b = random(l.n, nrhs, 2);
       Matrix x = b;

@@ -9,11 +9,12 @@
 #include <string>
 #include <vector>
 
+#include "base/views.hpp"
 #include "support/fortran.hpp"
 
 extern "C" {
 void dgetrf_(), dgetf2_(), dgetrs_(), dgetri_(), dgesv_(), dlaswp_();
-std::int64_t jorv_lapack_xdgetrf(), jorv_lapack_dgetrf_local(), jorv_lapack_dgetrf_ib();
+idx jorv_lapack_xdgetrf(), jorv_lapack_dgetrf_local(), jorv_lapack_dgetrf_ib();
 void jorv_serv_set_num_threads(int), jorv_serv_set_dynamic(int);
 int jorv_serv_set_num_threads_local(int);
 
@@ -77,13 +78,11 @@ struct Factors {
   explicit Factors(const Matrix& a, void (*routine)() = dgetrf_) : lu(a), ipiv(std::min(a.m, a.n) + 1, -5) {
     call(routine, a.m, a.n, lu.data, lu.ld, ipiv, &info);
   }
-  // By one of the ways with 64-bit integers, as thread 3 with 1000 columns to the left.
-  Factors(const Matrix& a, std::int64_t (*way)()) : lu(a) {
-    using std::int64_t;
-    std::vector<int64_t> pivots(std::min(a.m, a.n));
-    int64_t zero = 99;
-    stopped = call(way, int64_t{a.m}, int64_t{a.n}, lu.data, int64_t{lu.ld}, pivots, &zero, int64_t{3},
-                   int64_t{1000});
+  // By one of the ways with the inner integers, as thread 3 with 1000 columns to the left.
+  Factors(const Matrix& a, idx (*way)()) : lu(a) {
+    std::vector<idx> pivots(std::min(a.m, a.n));
+    idx zero = 99;
+    stopped = call(way, idx{a.m}, idx{a.n}, lu.data, idx{lu.ld}, pivots, &zero, idx{3}, idx{1000});
     ipiv.assign(pivots.begin(), pivots.end());
     info = int(zero);
   }

@@ -1,5 +1,6 @@
 // Selected eigenpairs of tridiagonal matrices: bisection, inverse iteration and relatively robust
 // representations.
+#include "base/views.hpp"
 #include "support/fortran.hpp"
 #include "support/spectra.hpp"
 
@@ -122,22 +123,22 @@ TEST(Bisection, TheKernelTellsWhenItsListIsFull) {
 }
 
 TEST(InverseIteration, ItsFactorsSolveBothSystems) {
-  const std::int64_t n = 12;
+  const idx n = 12;
   const Matrix t = band(dense::random(n, n), 1, 1), y = dense::random(n, 1, 2),
                shifted(t - 0.3 * dense::identity(n));
   Values a(n), b(n), c(n), d(n);
   for (int i = 0; i < n; ++i) a[i] = t(i, i), b[i] = t(i, (i + 1) % n), c[i] = t((i + 1) % n, i);
-  std::vector<std::int64_t> in(n);
-  std::int64_t info;
+  std::vector<idx> in(n);
+  idx info;
   call(jorv_lapack_dlagtf, n, a, 0.3, b, c, 0., d, in, &info);
-  for (const std::int64_t job : {1, 2, -1, -2}) {
+  for (const idx job : {1, 2, -1, -2}) {
     Matrix x = y;
     double tolerance = 0;
     call(jorv_lapack_dlagts, job, n, a, b, c, d, in, x, &tolerance, &info);
     EXPECT_LT(ratio((job % 2 ? shifted : transposed(shifted)) * x - y, norm(shifted) * norm(x)), 30) << job;
   }
   a[4] = 0;
-  for (const std::int64_t job : {1, -1}) {
+  for (const idx job : {1, -1}) {
     Matrix x = y;
     double tolerance = 0;
     call(jorv_lapack_dlagts, job, n, a, b, c, d, in, x, &tolerance, &info);

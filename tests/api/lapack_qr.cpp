@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "base/views.hpp"
 #include "support/reflectors.hpp"
 #include "support/with_work.hpp"
 
@@ -161,7 +162,6 @@ TEST(Factorizations, ReportAtTheColumnsOfTheTuning) {
 }
 
 TEST(Factorizations, APanelComesWithItsTriangularFactor) {
-  using Wide = std::int64_t;
   const Routine panels[]{jorv_lapack_dgeqrf_pf, jorv_lapack_dgeqlf_pf, jorv_lapack_dgelqf_pf};
   for (const auto [m, n, threads] :
        {std::tuple{4, 2, 2}, {20, 20, 1}, {11, 30, 1}, {400, 100, 8}, {1100, 140, 2}, {4100, 19, 8}})
@@ -170,10 +170,9 @@ TEST(Factorizations, APanelComesWithItsTriangularFactor) {
       use_threads(threads);
       const Matrix picture = random(m, n), c = random(m, 2);
       Matrix a = forms[f].from_qr(picture), tau(n, 1, NAN), t(n, n, NAN), work(n, threads);
-      Wide info = 1;
-      if (f == 0) call(panels[f], Wide{a.m}, Wide{a.n}, a, Wide{a.m}, tau, t, Wide{n}, work, 1e-30, &info);
-      else
-        call(panels[f], Wide{a.m}, Wide{a.n}, a, Wide{a.m}, tau, t, Wide{n}, work, Wide{n * threads}, &info);
+      idx info = 1;
+      if (f == 0) call(panels[f], idx{a.m}, idx{a.n}, a, idx{a.m}, tau, t, idx{n}, work, 1e-30, &info);
+      else call(panels[f], idx{a.m}, idx{a.n}, a, idx{a.m}, tau, t, idx{n}, work, idx{n * threads}, &info);
       EXPECT_EQ(info, 0);
       const int k = std::min(m, n);
       const Factors got{forms[f].to_qr(a), part(forms[f].reversed(tau), 0, 0, k, 1)};

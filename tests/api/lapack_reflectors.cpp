@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <numeric>
 
+#include "base/views.hpp"
 #include "support/fortran.hpp"
 #include "support/reflectors.hpp"
 
@@ -16,7 +17,6 @@ namespace {
 using namespace dense;
 using fortran::call;
 using Doubles = std::vector<double>;
-using Wide = std::int64_t;
 
 TEST(Reflectors, AreMadeWithTheirSignsAtEveryScale) {
   struct Case {
@@ -48,11 +48,11 @@ TEST(Reflectors, AreMadeWithTheirSignsAtEveryScale) {
 
 TEST(Reflectors, TheFastWayLeavesTheScalingToItsCaller) {
   for (const double squares : {16.0, 1e-40, double(INFINITY), double(NAN)}) {
-    Wide unsafe = -1;
-    call(jorv_lapack_dcheckvec, Wide{2}, Doubles{1, squares}, 1e-30, &unsafe);
+    idx unsafe = -1;
+    call(jorv_lapack_dcheckvec, idx{2}, Doubles{1, squares}, 1e-30, &unsafe);
     EXPECT_EQ(unsafe, squares != 16);
     double alpha = 3, x = 4, r = squares, tau;
-    call(jorv_lapack_dlarfgn, Wide{2}, &alpha, &x, Wide{1}, &r, &tau, unsafe);
+    call(jorv_lapack_dlarfgn, idx{2}, &alpha, &x, idx{1}, &r, &tau, unsafe);
     EXPECT_EQ((Doubles{alpha, tau, x, r}), (unsafe ? Doubles{-5, 1.6, 0.5, 1} : Doubles{-5, 1.6, 4, 0.125}));
   }
 }
@@ -67,8 +67,8 @@ TEST(Reflectors, OneIsAppliedFromEitherSide) {
     Doubles work(5);
     call(dlarf_, side, 5, 5, v, 1, 0.3, up, 5, work);
     call(dlarf_, side, 5, 5, Doubles(v.entries.rbegin(), v.entries.rend()), -1, 0.3, down, 5, work);
-    call(jorv_lapack_dlarf1, side, Wide{5}, Wide{5}, Wide{2}, Doubles{0.5, NAN, -2, 0, 0}, Wide{1}, 0.3,
-         without_unit, Wide{5}, work);
+    call(jorv_lapack_dlarf1, side, idx{5}, idx{5}, idx{2}, Doubles{0.5, NAN, -2, 0, 0}, idx{1}, 0.3,
+         without_unit, idx{5}, work);
     for (const Matrix& got : {up, down, without_unit})
       EXPECT_LT(ratio(got - (side == 'L' ? h * c : c * h), 5), 30);
   }

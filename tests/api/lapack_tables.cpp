@@ -1,16 +1,13 @@
 // What holds for every public LAPACK routine, tried on all of tests/routines: its names, wrong arguments,
 // work areas, refused memory, progress and exceptions. --gtest_filter='*/lu_*' picks a family.
-#include <elf.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
 #include <cfenv>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
 #include <mutex>
 #include <set>
-#include <sstream>
 
 #include "support/lapack_routines.hpp"
 
@@ -90,29 +87,6 @@ INSTANTIATE_TEST_SUITE_P(Lapack, EveryRoutine, testing::Range<std::size_t>(0, ro
                            return routines()[test.param].family + "_" + routines()[test.param].name;
                          });
 
-std::vector<std::string> exported_names() {
-  Dl_info library;
-  dladdr(symbol("jorv_lapack_ilaenv"), &library);
-  std::ostringstream content;
-  content << std::ifstream(library.dli_fname, std::ios::binary).rdbuf();
-  const std::string file = content.str();
-  const auto read = [&]<class T>(T, std::size_t offset, std::size_t i) {
-    T record;
-    std::memcpy(&record, &file.at(offset + i * sizeof record), sizeof record);
-    return record;
-  };
-  const auto head = read(Elf64_Ehdr{}, 0, 0);
-  std::vector<std::string> names;
-  for (int s = 0; s < head.e_shnum; ++s) {
-    const auto table = read(Elf64_Shdr{}, head.e_shoff, s);
-    if (table.sh_type != SHT_DYNSYM) continue;
-    const auto strings = read(Elf64_Shdr{}, head.e_shoff, table.sh_link);
-    for (std::size_t i = 0; i < table.sh_size / sizeof(Elf64_Sym); ++i)
-      names.push_back(&file.at(strings.sh_offset + read(Elf64_Sym{}, table.sh_offset, i).st_name));
-  }
-  return names;
-}
-
 TEST(LapackTables, ListEveryRoutineThatIsExported) {
   std::set<std::string> listed, exported;
   for (const Routine& routine : routines()) listed.insert(routine.name);
@@ -125,8 +99,10 @@ TEST(LapackTables, ListEveryRoutineThatIsExported) {
 }
 
 TEST_P(EveryRoutine, AllNamesOfARoutineDoTheSame) {
-  EXPECT_EQ(symbol(routine.name), symbol(routine.name + "_"));
-  EXPECT_EQ(symbol(capitals(routine.name)), symbol(routine.name + "_"));
+  if (!platform::windows) {
+    EXPECT_EQ(symbol(routine.name), symbol(routine.name + "_"));
+    EXPECT_EQ(symbol(capitals(routine.name)), symbol(routine.name + "_"));
+  }
   auto wanted = routine.call(7);
   EXPECT_EQ(wanted(), 0);
   int forms = 0;

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "base/views.hpp"
 #include "support/fortran.hpp"
 #include "support/lapack_matrices.hpp"
 
@@ -17,7 +18,6 @@ namespace {
 
 using fortran::call;
 using namespace matrices;
-using std::int64_t;
 
 template <class Test>
 void each_triangle(Triangle::Storage storage, int n, int kd, Test test) {
@@ -78,12 +78,12 @@ TEST(Triangular, SolvesBothWaysInEveryStorage) {
 }
 
 TEST(Triangular, SolvesWithoutATeam) {
-  const int64_t n = 70, kd = 20, nrhs = 13;
+  const idx n = 70, kd = 20, nrhs = 13;
   for (const auto routine : {jorv_lapack_xdtptrs, jorv_lapack_xdtbtrs, jorv_lapack_dtbts2}) {
     const bool packed = routine == jorv_lapack_xdtptrs;
     each_triangle(packed ? Triangle::Packed : Triangle::Band, n, kd, [&](const Triangle& t) {
       expect_solves(t, 'C', nrhs, [&](Vector& b) {
-        int64_t info = 99;
+        idx info = 99;
         if (packed) call(routine, t.uplo, 'C', t.diag, n, nrhs, t.stored, b, n, &info);
         else call(routine, t.uplo, 'C', t.diag, n, kd, nrhs, t.stored, kd + 1, b, n, &info);
         return info;
@@ -140,7 +140,7 @@ TEST(Triangular, PackedBlocksMoveOnlyWhatIsStored) {
   };
   const Case cases[]{{'u', {0, 0, 0, 3, 0, 0, 5, 6, 0}, {0, 0, 3, 0, 5, 6, 0, 0, 0, 0}},
                      {'X', {2, 3, 4, 5, 6, 7, 0, 8, 9}, {0, 2, 3, 4, 5, 6, 7, 8, 9, 0}}};
-  const int64_t one = 1, two = 2, three = 3, four = 4;
+  const idx one = 1, two = 2, three = 3, four = 4;
   for (const Case& c : cases) {
     Vector block(9), packed(10);
     call(jorv_lapack_dppunpack, c.uplo, Vector{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}, four, two, one, three, three,

@@ -1,6 +1,7 @@
 // The QL and QR iterations, the secular equation, and divide and conquer.
 #include <numeric>
 
+#include "base/views.hpp"
 #include "support/fortran.hpp"
 #include "support/no_memory.hpp"
 #include "support/spectra.hpp"
@@ -96,7 +97,7 @@ TEST(TridiagonalEigen, SizesOfDivideAndConquer) {
 }
 
 TEST(TridiagonalEigen, ASweepIsTheSimilarityThatItRecords) {
-  const std::int64_t n = 6, yes = 1;
+  const idx n = 6, yes = 1;
   for (const bool ql : {true, false}) {
     Tridiagonal t(random_symmetric(n));
     const Matrix before = t.full();

@@ -1,12 +1,13 @@
 // The inner routines of the symmetric products and updates under their exported names.
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <cstdint>
 #include <string>
 #include <vector>
 
+#include "base/views.hpp"
 #include "support/set_names.hpp"
+#include "support/system.hpp"
 
 namespace {
 
@@ -15,13 +16,13 @@ constexpr double x = 99;  // neither read nor written
 
 template <class... Arguments>
 void call(const std::string& name, Arguments*... arguments) {
-  void* const routine = dlsym(RTLD_DEFAULT, name.c_str());
+  void* const routine = symbol(name);
   ASSERT_NE(routine, nullptr) << name;
   reinterpret_cast<void (*)(Arguments*...)>(routine)(arguments...);
 }
 
 TEST(SymmetricNames, InnerRoutines) {
-  const std::int64_t one = 1, two = 2, three = 3;
+  const idx one = 1, two = 2, three = 3;
   const double alpha = 2, beta = -1;
   const List upper{1, x, x, 2, 3, x}, lower{1, 2, x, x, 3, x}, b{1, 10};
   for (const std::string& name : runnable(all_sets)) {

@@ -11,7 +11,7 @@
 
 #include "coprocessor/control.hpp"
 #include "offload/frame.hpp"
-#include "support/child.hpp"
+#include "support/system.hpp"
 
 namespace coprocessor {
 

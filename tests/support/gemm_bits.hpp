@@ -10,13 +10,14 @@
 #include "blas/kernel/kernels.hpp"
 #include "support/guarded.hpp"
 #include "support/placed.hpp"
+#include "support/system.hpp"
 
 using blas::GemmCall;
 using Route = std::function<void(const GemmCall&)>;
 using Products = std::vector<double>;
 
 // Under a mode cnr_def leaves its last columns to the threaded driver. No other route here looks at it.
-[[maybe_unused]] const int mode = setenv("JORV_CBWR", "AUTO", 1);
+[[maybe_unused]] const bool mode = set_variable("JORV_CBWR=AUTO");
 
 inline double a_at(const GemmCall& g, idx i, idx l) {
   return g.ta == NoTrans ? g.a(i + 1, l + 1) : g.a(l + 1, i + 1);

@@ -1,21 +1,17 @@
 // Arrays, of `most` doubles' size, between two pages that nobody may touch: an access outside ends the test.
 #pragma once
 
-#include <sys/mman.h>
-
 #include <cstdint>
 #include <cstring>
 #include <vector>
 
+#include "support/system.hpp"
+
 class Guarded {
  public:
-  explicit Guarded(std::size_t most) : size_((8 * most + page - 1) / page * page) {
-    void* all =
-        mmap(nullptr, size_ + 2 * page, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    begin_ = static_cast<char*>(all) + page;
-    mprotect(begin_, size_, PROT_READ | PROT_WRITE);
-  }
-  ~Guarded() { munmap(begin_ - page, size_ + 2 * page); }
+  explicit Guarded(std::size_t most)
+      : size_((8 * most + page_size - 1) / page_size * page_size), begin_(fenced_pages(size_)) {}
+  ~Guarded() { release_fenced_pages(begin_, size_); }
   Guarded(const Guarded&) = delete;
   Guarded& operator=(const Guarded&) = delete;
 
@@ -28,7 +24,6 @@ class Guarded {
   }
 
  private:
-  static constexpr std::size_t page = 4096;
   std::size_t size_;
   char* begin_;
 };

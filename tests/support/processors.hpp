@@ -1,11 +1,10 @@
 // Any processor in place of this one, for tests of what depends on it.
 #pragma once
 
-#include <sched.h>
-
 #include <cstring>
 
 #include "serv/kernel/processor.hpp"
+#include "support/system.hpp"
 
 struct Cpu {
   const char* vendor = "TunedForThis";  // which is what UseCpu makes the library look for
@@ -62,7 +61,7 @@ class UseCpu {
       case 0: return {7, name[0], name[2], name[1]};
       case 1:
         return {current.family < 16 ? current.family << 8 : (current.family - 15) << 20 | 0xF00,
-                std::uint32_t(sched_getcpu()) << 24 | current.logical << 16, current.leaf1_ecx,
+                std::uint32_t(current_processor()) << 24 | current.logical << 16, current.leaf1_ecx,
                 current.leaf1_edx | std::uint32_t(current.logical > 1) << 28};
       case 4:
         if (!current.leaf4) return {};

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/platform.hpp"
 #include "serv/sets.hpp"
 
 // In the order of the processor codes, then cnr_def.
@@ -26,8 +27,8 @@ inline bool code_runs(int code) {
 
 inline bool set_runs(const std::string& name) {
   for (int code = 0; code < int(all_sets.size()); ++code)
-    if (name == all_sets[code] && name != "cnr_def") return code_runs(code);
-  return true;
+    if (name == all_sets[code]) return name == "cnr_def" || code_runs(code);
+  return !platform::windows || name != "avx512_orq";
 }
 
 inline std::vector<std::string> runnable(std::vector<std::string> sets) {

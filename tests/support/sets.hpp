@@ -1,14 +1,13 @@
 // The kernel sets that this machine can run, for tests that go through them all.
 #pragma once
 
-#include <dlfcn.h>
-
 #include <ostream>
 #include <string>
 #include <vector>
 
 #include "blas/kernel/kernels.hpp"
 #include "support/set_names.hpp"
+#include "support/system.hpp"
 
 struct KernelSet {
   const char* name;
@@ -22,8 +21,7 @@ inline void PrintTo(const KernelSet& set, std::ostream* out) { *out << set.name;
 // The set's routine with this exported name, or null.
 template <class Function>
 Function* exported(const KernelSet& set, const std::string& name) {
-  return reinterpret_cast<Function*>(
-      dlsym(RTLD_DEFAULT, ("jorv_blas_" + std::string(set.name) + "_" + name).c_str()));
+  return reinterpret_cast<Function*>(symbol("jorv_blas_" + std::string(set.name) + "_" + name));
 }
 
 inline std::vector<KernelSet> kernel_sets() {

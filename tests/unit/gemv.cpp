@@ -302,7 +302,7 @@ TEST_P(Gemv, SumsInTheOrderOfItsSet) {
 #define PAIR_KERNELS(F, set) F(set, n_even) F(set, n_odd) F(set, t_even) F(set, t_odd)
 #define ALL_PAIR_KERNELS(F) \
   PAIR_KERNELS(F, tolv)     \
-  PAIR_KERNELS(F, brak) PAIR_KERNELS(F, brak3) PAIR_KERNELS(F, avx) PAIR_KERNELS(F, avx512_orq)
+  PAIR_KERNELS(F, brak) PAIR_KERNELS(F, brak3) PAIR_KERNELS(F, avx) WITH_AVX512(PAIR_KERNELS(F, avx512_orq))
 #define DECLARE(set, kind) extern "C" void jorv_blas_##set##_dgemv_##kind();
 ALL_PAIR_KERNELS(DECLARE)
 extern "C" void jorv_blas_avx_xdgemv_cnr(), jorv_blas_avx2_dgemvt11();

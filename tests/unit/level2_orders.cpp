@@ -8,9 +8,9 @@
 #include <sstream>
 
 #include "blas/drivers.hpp"
-#include "support/child.hpp"
 #include "support/level2_oracle.hpp"
 #include "support/sets.hpp"
+#include "support/system.hpp"
 
 namespace {
 
@@ -274,7 +274,7 @@ TEST(Level2Orders, HoldForALargeSymmetricMatrix) {
   EVERY_SET(N, brak3) TWINS(N, brak3) \
   EVERY_SET(N, avx) WIDE_TWINS(N, avx) N(avx, dspr_cnr) N(avx, dspr2_cnr) \
   EVERY_SET(N, avx2) WIDE_TWINS(N, avx2) \
-  EVERY_SET(N, avx512_orq)
+  WITH_AVX512(EVERY_SET(N, avx512_orq))
 // clang-format on
 #define DECLARE(set, name) extern "C" void jorv_blas_##set##_##name();
 NAMES(DECLARE)

@@ -7,11 +7,12 @@
 
 #include "support/placed.hpp"
 #include "support/sets.hpp"
+#include "support/system.hpp"
 
 namespace {
 
 // Read once, at the first question for the mode.
-const int mode = setenv("JORV_CBWR", "AUTO", 1);
+const bool mode = set_variable("JORV_CBWR=AUTO");
 
 struct Arrays {
   double *a, *x, *y;

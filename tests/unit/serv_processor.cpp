@@ -132,7 +132,7 @@ TEST(ProcessorDeathTest, StopsWithoutSse2) {
         const UseCpu use(cpu);
         serv::cpu_detect();
       },
-      testing::ExitedWithCode(1), "minimum requirements(.|\n)*SSE2");
+      testing::ExitedWithCode(1), "minimum requirements.*\n.*SSE2");
 }
 
 }  // namespace

@@ -3,34 +3,14 @@
 #include <omp.h>
 
 #include <algorithm>
-#include <filesystem>
 
 #include "blas/blas.hpp"
-#include "platform/linux/processors.hpp"
 #include "serv/kernel/cores.hpp"
 #include "serv/kernel/jorv_msg_support.hpp"
-#include "support/child.hpp"
+#include "support/child_rows.hpp"
 #include "support/processors.hpp"
 
 namespace {
-
-using Answers = std::vector<int>;
-using Environment = std::vector<std::string>;
-
-struct Row {
-  Environment environment;
-  Answers (*ask)();
-  Answers expected;
-};
-
-void check(std::initializer_list<Row> rows) {
-  int number = 0;
-  for (const Row& row : rows) {
-    ++number;
-    EXPECT_EQ(in_child(row.environment, row.ask), row.expected)
-        << "row " << number << ": " << testing::PrintToString(row.environment);
-  }
-}
 
 Answers mode_on(const Cpu& cpu) {
   const UseCpu use(cpu);
@@ -130,14 +110,15 @@ TEST(Settings, KernelSetOfTheCodeOrTheReproducibleOne) {
 #define TABLE(set) &blas::set::level2,
     const std::vector<const blas::Level2*> tables { KERNEL_SETS(TABLE) };
     std::vector<int> sets;
-    for (int code = 0; code <= 6; ++code) {
+    for (int code = 0; code < int(tables.size()) - 1; ++code) {
       serv::cpu_type = code;
       sets.push_back(int(std::ranges::find(tables, &kernel_table<blas::Level2>()) - tables.begin()));
     }
     return sets;
   };
-  EXPECT_EQ(in_child({}, chosen), (std::vector{0, 1, 2, 3, 4, 5, 6}));
-  EXPECT_EQ(in_child({"JORV_CBWR=AUTO"}, chosen), (std::vector{7, 7, 7, 3, 4, 5, 6}));
+  EXPECT_EQ(in_child({}, chosen), (std::vector{0, 1, 2, 3, 4, 5, WITH_AVX512(6)}));
+  const int last = platform::windows ? 6 : 7;
+  EXPECT_EQ(in_child({"JORV_CBWR=AUTO"}, chosen), (std::vector{last, last, last, 3, 4, 5, WITH_AVX512(6)}));
 }
 
 TEST(Settings, ForcedProcessor) {
@@ -255,7 +236,7 @@ TEST(Settings, BufferCachesCanBeOff) {
   check({
       {{}, ask, {1, 0}},
       {{"JORV_DISABLE_FAST_MM=0"}, ask, {0, 0}},
-      {{"JORV_MM_DISABLE=x"}, ask, {0, 0}},
+      {{"JORV_MM_DISABLE=x"}, ask, {platform::windows, 0}},  // not read there
       {{"JORV_MM_DISABLE=" + std::string(40, '1')}, ask, {1, 0}},
       {{},
        [] {
@@ -267,57 +248,11 @@ TEST(Settings, BufferCachesCanBeOff) {
   });
 }
 
-TEST(Settings, Language) {
-  const auto after_a_message = [] {
-    serv::get_msg(6, 0);
-    const char* language = std::getenv("LANG");
-    return language ? Answers(language, language + std::strlen(language)) : Answers{-1};
-  };
-  check({
-      {{"LANG=xy.UTF-8"}, after_a_message, {'x', 'y'}},  // as catalogs are named
-      {{"LANG=xy"}, after_a_message, {'x', 'y'}},
-      {{}, after_a_message, {-1}},
-  });
-}
-
-TEST(Settings, CatalogTranslates) {
-  std::string folder = testing::TempDir() + "catalogXXXXXX";
-  ASSERT_TRUE(mkdtemp(folder.data()));
-  const std::string catalog = folder + "/xy.jorv_msg.cat";
-  std::FILE* source = popen(("gencat -o '" + catalog + "' -").c_str(), "w");
-  std::fputs("$set 1\n6 Nummer %d in %s\n7 %s %s\n", source);
-  ASSERT_EQ(pclose(source), 0);
-  const auto first_letters = [] {
-    return Answers{*serv::get_msg(6, 2, 1, "X"), *serv::get_msg(7, 2, 1, "X"), *serv::get_msg(8, 1, "X")};
-  };
-  const std::string path = "NLSPATH=" + folder + "/%L.%N";
-  check({
-      {{path, "LANG=xy.UTF-8"}, first_letters, {'N', 'A', 'A'}},  // translated; other values; missing
-      {{path, "LANG=yz"}, first_letters, {'A', 'A', 'A'}},
-  });
-  std::filesystem::remove_all(folder);
-}
-
 TEST(Settings, TranslationsMustReadTheSameValues) {
   const char* text = "Parameter %d of %s.";
   for (const char* good : {"%5d %%n %-20s", "%d%s"}) EXPECT_TRUE(serv::same_conversions(good, text)) << good;
   for (const char* bad : {"", "%d", "%s %d", "%ld %s", "%*d %s", "%2$s %1$d", "%d %s %s", "%d %n", "%d %"})
     EXPECT_FALSE(serv::same_conversions(bad, text)) << bad;
-}
-
-TEST(Settings, MachineFromItsDescription) {
-  const auto read = [](int processors, const char* siblings) {
-    std::string text;
-    for (int i = 0; i < processors; ++i)
-      text += "processor\t: " + std::to_string(i) + "\nphysical id\t: " + std::to_string(i % 2) +
-              "\nsiblings\t: " + siblings + "\nflags without a colon\ncpu cores\t: 8\n\n";
-    std::FILE* file = fmemopen(text.data(), text.size(), "r");
-    const serv::Cores cores = platform::read_cpuinfo(file);
-    std::fclose(file);
-    return Answers{cores.logical, cores.physical, cores.packages};
-  };
-  EXPECT_EQ(read(32, "16"), (Answers{32, 16, 2}));
-  EXPECT_EQ(read(32, "8"), (Answers{0, 0, 0}));  // contradicts itself
 }
 
 TEST(Settings, EnvironmentReader) {

@@ -1,7 +1,6 @@
 // Symmetric products and updates of every kernel set against plain loops. Small integers make every order of
 // summation exact; NaN stands wherever a routine must not read, and must still stand there afterwards.
 #include <gtest/gtest.h>
-#include <pthread.h>
 
 #include <cmath>
 #include <cstring>
@@ -12,6 +11,7 @@
 #include "support/no_memory.hpp"
 #include "support/plain.hpp"
 #include "support/sets.hpp"
+#include "support/system.hpp"
 
 namespace {
 
@@ -197,19 +197,10 @@ TEST(Symmetric, UpdatesFitAStackOf256KiB) {
 #if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
   GTEST_SKIP() << "a sanitizer enlarges every frame";
 #endif
-  pthread_attr_t small;
-  pthread_attr_init(&small);
-  pthread_attr_setstacksize(&small, 256 * 1024);
-  pthread_attr_setguardsize(&small, 1024 * 1024);
-  const auto work = [](void*) -> void* {
+  on_stack_of(256 * 1024, [] {
     each_update(
         [](const KernelSet& set, Uplo uplo, Op trans) { check_updates(set, uplo, trans, 131, 40, {2, 1}); });
-    return nullptr;
-  };
-  pthread_t thread;
-  ASSERT_EQ(pthread_create(&thread, &small, work, nullptr), 0);
-  pthread_join(thread, nullptr);
-  pthread_attr_destroy(&small);
+  });
 }
 
 // The same call on copies that begin at every place in a cache line. In a reproducibility mode the bits must

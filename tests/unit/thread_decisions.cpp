@@ -1,5 +1,4 @@
 // Which calls take a team, how large, by which plan, and in which order the threads' sums are joined.
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -8,8 +7,8 @@
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/splitters.hpp"
 #include "serv/services.hpp"
-#include "support/child.hpp"
 #include "support/processors.hpp"
+#include "support/system.hpp"
 
 namespace {
 std::vector<int> teams_asked;
@@ -18,11 +17,11 @@ std::vector<int> teams_asked;
 // The compiler tells OpenMP's runtime through this function how many threads a region wants.
 extern "C" void __kmpc_push_num_threads(void* place, int thread, int wanted) {
   teams_asked.push_back(wanted);
-  reinterpret_cast<void (*)(void*, int, int)>(dlsym(RTLD_NEXT, "__kmpc_push_num_threads"))(place, thread,
-                                                                                           wanted);
+  reinterpret_cast<void (*)(void*, int, int)>(openmp_symbol("__kmpc_push_num_threads"))(place, thread,
+                                                                                        wanted);
 }
 
-extern "C" double jorv_blas_ddot_omp(std::int64_t threads, const idx* n, const double* x, const idx* incx,
+extern "C" double jorv_blas_ddot_omp(idx threads, const idx* n, const double* x, const idx* incx,
                                      const double* y, const idx* incy);
 
 namespace {
@@ -58,6 +57,7 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
     int code, threads;
     std::function<void()> call;
     std::vector<int> teams;
+    bool adjusts = true;
   } cases[]{
       // clang-format off
       {5, 24, axpy(2000), {}},   {5, 24, axpy(2001), {4}},    {5, 24, axpy(150000), {17}},
@@ -67,8 +67,13 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
       {5, 8, [=] { daxpy(100000, 1, {x.p, 0}, y); }, {}},
       {5, 4, gemv(NoTrans, 64, 95), {}},   {5, 4, gemv(NoTrans, 64, 96), {4}}, {5, 16, gemv(Trans, 200, 200), {13}},
       {5, 16, gemv(Trans, 100, 10), {}},   {5, 16, gemv(Trans, 10000, 10), {16}},
-      {5, 4, symv(3000), {4}},   {5, 4, symv(3001), {}},      {5, 16, symv(160), {}}, {5, 16, symv(161), {16}},
+      {5, 4, symv(3000), {4}},   {5, 4, symv(3001), {}},      {5, 16, symv(160), {}, false}, {5, 16, symv(161), {16}, false},
+#ifdef __i386__
+      {5, 8, trmv(175), {}},     {5, 8, trmv(176), {4}},      {5, 8, trmv(255), {4}}, {5, 8, trmv(256), {8}},
+      {5, 8, trmv(176), {8}, false}, {5, 8, symv(199), {4}},  {5, 8, symv(200), {8}},
+#else
       {5, 16, trmv(144), {}},    {5, 16, trmv(145), {16}},    {5, 8, trmv(128), {8}},
+#endif
       {5, 4, syr(1499), {}},     {5, 4, syr(1500), {4}},
       {3, 4, gemm(40, 40, 8), {}}, {3, 4, gemm(40, 40, 30), {4}}, {0, 8, gemm(20, 20, 20), {}},
       {5, 8, gemm(100, 100, 4), {}}, {5, 8, gemm(200, 100, 4), {8}}, {2, 8, gemm(5, 900, 900), {}},
@@ -83,6 +88,7 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
     const std::vector<int> asked = in_child({"KMP_BLOCKTIME=0"}, [&] {
       const UseCpu use(cpu_of_code(row.code));
       serv::set_num_threads_local(row.threads);
+      serv::set_dynamic(row.adjusts);
       row.call();
       teams_asked.insert(teams_asked.begin(), row.code);  // a child that crashed answers nothing at all
       return teams_asked;

@@ -1,7 +1,5 @@
 // The threaded BLAS against plain loops: every kernel set's way to cut a call, for teams of 1 to 12.
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -16,6 +14,7 @@
 #include "support/plain.hpp"
 #include "support/processors.hpp"
 #include "support/sets.hpp"
+#include "support/system.hpp"
 
 namespace {
 
@@ -271,24 +270,21 @@ std::vector<Machine> machines() {
   return all;
 }
 
+void PrintTo(const Machine& machine, std::ostream* out) { *out << machine.name; }
+struct Threads : testing::TestWithParam<Machine> {};
+INSTANTIATE_TEST_SUITE_P(Machines, Threads, testing::ValuesIn(machines()));
+
 // A process decides its processor once, so each has a process of its own.
-TEST(Threads, EveryTeamGivesTheSameResultOnEveryProcessor) {
-  std::vector<pid_t> processes;
-  for (const Machine& machine : machines()) {
-    processes.push_back(fork());
-    if (processes.back() != 0) continue;
+TEST_P(Threads, EveryTeamGivesTheSameResult) {
+  const auto run = [](const Machine& machine) {
     const UseCpu use(machine.cpu);
-    setenv("KMP_BLOCKTIME", "0", 1);  // there are more threads than cores: none should spin for work
-    setenv("KMP_WARNINGS", "0", 1);
-    for (const char* setting : machine.environment) putenv(const_cast<char*>(setting));
+    set_variable("KMP_BLOCKTIME=0");  // there are more threads than cores: none should spin for work
+    set_variable("KMP_WARNINGS=0");
+    for (const char* setting : machine.environment) set_variable(setting);
     machine.work();
-    _exit(0);
-  }
-  for (std::size_t i = 0; i < processes.size(); ++i) {
-    int status = 0;
-    waitpid(processes[i], &status, 0);
-    EXPECT_EQ(status, 0) << machines()[i].name;
-  }
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(run(GetParam()), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ class TransNames : public testing::Test {
   template <class Result = void, class... A>
   Result call(const std::string& set, std::string name, A... arguments) {
     name[name.find('?')] = precision<T>;
-    void* const address = lapack_call::symbol("jorv_trans_" + (set.empty() ? "" : set + "_") + name);
+    void* const address = symbol("jorv_trans_" + (set.empty() ? "" : set + "_") + name);
     if (!address) throw std::runtime_error(set + " lacks " + name);
     return reinterpret_cast<Result (*)(A...)>(address)(arguments...);
   }

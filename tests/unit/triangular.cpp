@@ -6,6 +6,7 @@
 #include "support/guarded.hpp"
 #include "support/plain.hpp"
 #include "support/sets.hpp"
+#include "support/system.hpp"
 #include "support/triangles.hpp"
 
 extern "C" void* (*tervam_malloc)(std::size_t);
@@ -16,7 +17,7 @@ using namespace triangles;
 using triangles::nan;
 
 // Read once, at the first question for the mode.
-const int mode = setenv("JORV_CBWR", "AUTO", 1);
+const bool mode = set_variable("JORV_CBWR=AUTO");
 
 class Triangular : public testing::TestWithParam<KernelSet> {};
 INSTANTIATE_TEST_SUITE_P(, Triangular, testing::ValuesIn(kernel_sets()),

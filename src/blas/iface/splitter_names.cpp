@@ -12,11 +12,11 @@ Result split(Result (*splitter)(idx, A...), idx threads, void* const* p) {
 
 }  // namespace
 
-#define SPLITTER(name, count)                                                                                \
-  EXPORT edge::Of<decltype(blas::name)>::Result jorv_blas_##name(std::int64_t threads, PARAMETERS_##count) { \
-    static_assert(edge::Of<decltype(blas::name)>::pointers == 1 + count);                                    \
-    void* const p[]{ARGUMENTS_##count};                                                                      \
-    return split(blas::name, threads, p);                                                                    \
+#define SPLITTER(name, count)                                                                       \
+  EXPORT edge::Of<decltype(blas::name)>::Result jorv_blas_##name(idx threads, PARAMETERS_##count) { \
+    static_assert(edge::Of<decltype(blas::name)>::pointers == 1 + count);                           \
+    void* const p[]{ARGUMENTS_##count};                                                             \
+    return split(blas::name, threads, p);                                                           \
   }
 SPLITTER(ddot_omp, 5)
 SPLITTER(dsdot_omp, 5)

@@ -26,7 +26,7 @@ class SharedBlock {
   ~SharedBlock() { dgemm_omp_free_prototype_memory(block_); }
   // False, after a report, when there is no memory for `count` areas.
   bool take(idx count, const GemmDescriptor::Panels& area) {
-    if (count > 0) block_ = serv::allocate(count * area.bytes, 1 << area.align_log2);
+    if (count > 0) block_ = serv::allocate(std::uint64_t(count) * area.bytes, 1 << area.align_log2);
     return count == 0 || !serv::check_ptr(block_, "gemm");
   }
   double* get() const { return static_cast<double*>(block_); }

@@ -110,13 +110,13 @@ GemmClass gemm_cpu_class() {
   }
 }
 
-bool threads_pay(GemmClass type, idx t, idx m, idx n, idx k) {
+bool threads_pay(GemmClass type, int64_t t, int64_t m, int64_t n, int64_t k) {
   if (type == GemmClass::Barcelona) return true;
-  const idx v = max<idx>(1, t / 2), w = n / v, s = m / 2;
+  const int64_t v = max<int64_t>(1, t / 2), w = n / v, s = m / 2;
   const bool work = (k * s * w >> 9) > 36 / v || ((s + w) * k + s * w) >> 7 > 48 / v || k > 512 / v;
   if (t <= 8) return work && w > 0;
   bool pays = work;
-  idx parts = v, columns = w, rows = s;
+  int64_t parts = v, columns = w, rows = s;
   if (m >= t * n && n <= 100) {
     rows = m / t, parts = 1, columns = n;
     pays = pays && !(rows <= 8 && n <= 3) && (rows + n) * k >= 225;

@@ -51,7 +51,7 @@ namespace blas {
 
 GemmClass gemm_cpu_class();
 // Whether a product is worth more than one thread.
-bool threads_pay(GemmClass type, idx threads, idx m, idx n, idx k);
+bool threads_pay(GemmClass type, std::int64_t threads, std::int64_t m, std::int64_t n, std::int64_t k);
 // What a plan holds before the size of the team is known; the descriptor gets its blocks for the product.
 dgemm_prototype seed_plan(GemmClass type, const Product& product, GemmDescriptor& desc);
 // Completes a seed for plan.threads threads, at least two.

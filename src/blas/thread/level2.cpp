@@ -24,9 +24,14 @@ idx gemv_threads(idx results, idx terms, idx unit, idx least) {
   return min(threads, max<idx>(1, results * terms / 3072));
 }
 
-// For a triangle of order n, where teams begin at the order `least`.
-idx triangle_threads(idx n, idx least) {
-  return n < least || !tuned_processor() || sse2_branch() ? 1 : allowed_threads();
+constexpr bool narrow = sizeof(idx) == 4;  // the 32-bit build is tuned apart
+
+// For a triangle of order n, where teams begin at the order `least`. Below the order `large` the 32-bit build
+// adjusts them to four.
+idx triangle_threads(idx n, idx least, idx large = 0) {
+  if (n < least || !tuned_processor() || sse2_branch()) return 1;
+  const idx threads = allowed_threads();
+  return narrow && n < large && serv::get_dynamic() ? min(threads, 4) : threads;
 }
 
 }  // namespace
@@ -42,7 +47,7 @@ void dgemv(Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DV
 // that.
 void dsymv(Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
   if (n <= 0) return;
-  const idx threads = triangle_threads(n, 144);
+  const idx threads = triangle_threads(n, 144, 200);
   if (threads > 1 && (threads <= 8 ? n <= 3000 : n > 10 * threads))
     dsymv_omp(threads, uplo, n, alpha, a, x, beta, y);
   else xdsymv(uplo, n, alpha, a, x, beta, y);
@@ -64,7 +69,7 @@ void dsyr2(Uplo uplo, idx n, double alpha, CVec x, CVec y, DMat a) {
 
 void dtrmv(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
   if (n <= 0) return;
-  const idx threads = triangle_threads(n, 128);
+  const idx threads = triangle_threads(n, narrow ? 176 : 128, 256);
   if (threads > 1 && n > 9 * threads) dtrmv_omp(threads, uplo, trans, diag, n, a, x);
   else xdtrmv(uplo, trans, diag, n, a, x);
 }

@@ -71,7 +71,8 @@ bool syr2k_pairs(Uplo uplo, Op trans, idx n, idx k, idx t) {
 // A short and very wide update: every thread sums over its part of the depth into a triangle of its own.
 bool update_by_depth(Uplo uplo, Op trans, idx n, idx k, idx threads, double alpha, CMat a, double beta,
                      DMat c) {
-  auto* const results = static_cast<double*>(serv::malloc((threads - 1) * n * n * sizeof(double), 128));
+  auto* const results =
+      static_cast<double*>(serv::malloc(std::uint64_t(threads - 1) * n * n * sizeof(double), 128));
   if (serv::check_ptr(results, "syrk")) return false;
   parallel(threads, [&](Team team) {
     const Span depth = share(k, team);

@@ -78,10 +78,6 @@ INLINE idx check(F checker, void* const (&p)[Count]) {
   SPELLINGS(name, NAME)
 
 // The forms with 64-bit integers alone.
-#ifdef _WIN32
-#define INTERNAL_AS(symbol, count, handlers, function)
-#define CHECKER(name, count)
-#else
 #define INTERNAL_AS(symbol, count, handlers, function)                                \
   EXPORT lapack::border::Result<decltype(function), idx> symbol(PARAMETERS_##count) { \
     using namespace lapack::border;                                                   \
@@ -93,7 +89,6 @@ INLINE idx check(F checker, void* const (&p)[Count]) {
     void* const p[]{ARGUMENTS_##count};                      \
     return lapack::border::check(lapack::errchk_##name, p);  \
   }
-#endif
 
 // A routine that checks its own arguments, or has nothing to check.
 #define LAPACK(name, NAME, count, handlers, ...)                          \

@@ -25,7 +25,8 @@ bool make(const Integers& kind, Arguments a, Copy& copy) {
   const idx n = kind.count(a);
   if (n == absent) return true;
   // Room for four: dlaed2 counts its four types of columns in an array of n elements.
-  if (!kind.scalar) copy.elements = static_cast<idx*>(serv::allocate(max(4, n) * sizeof(idx), 128));
+  if (!kind.scalar)
+    copy.elements = static_cast<idx*>(serv::allocate(std::uint64_t(max<idx>(4, n)) * sizeof(idx), 128));
   if (!copy.elements) return false;
 
   const Role role = kind.role != Pivots ? kind.role : a.is(1, "F") ? In : Out;

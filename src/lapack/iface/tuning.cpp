@@ -1,7 +1,9 @@
 #include "lapack/kernel/tuning/tuning.hpp"
 #include "lapack/iface/border.hpp"
 
-#ifndef _WIN32  // there the numerical routines alone are public
+#ifdef _WIN32  // there the numerical routines alone are public
+INTERNAL(ilaenv, 7)
+#else
 LAPACK(ilaenv, ILAENV, 7, Errors)
 #endif
 INTERNAL(iparmq, 7)

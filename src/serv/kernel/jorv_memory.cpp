@@ -167,7 +167,7 @@ bool caching() {
   if (const int32_t now = setting.load(relaxed); now != Undecided) return now == On;
   char text[32];
   const bool off = getenv("JORV_DISABLE_FAST_MM", text, sizeof text) > 0 ||
-                   getenv("JORV_MM_DISABLE", text, sizeof text) > 0;
+                   (!platform::windows && getenv("JORV_MM_DISABLE", text, sizeof text) > 0);
   int32_t undecided = Undecided;
   setting.compare_exchange_strong(undecided, off ? Off : On, relaxed);
   return setting.load(relaxed) == On;

@@ -59,13 +59,13 @@ constinit platform::Mutex printing;
 void write(int32_t stream, const char* format, va_list values, const char* end) {
   char text[Size]{};
   const int length = std::vsnprintf(text, Size, format, values);
-  std::FILE* out = stream == 1 && stderr ? stderr : stdout;
+  std::FILE* out = stream == 1 && !platform::windows && stderr ? stderr : stdout;
   printing.lock();
-  if (length >= Size) {
+  if (platform::windows ? length - 1 > Size : length >= Size) {
     std::printf(
         "\nJORV INTERNAL ERROR: message buffer overflow."
         "\n       Lenght: %d   Buffer size: %d\n",  // this spelling is what programs may look for
-        length, Size);
+        platform::windows ? length - 1 : length, Size);
     std::fflush(stdout);
   }
   std::fputs(text, out);

@@ -41,7 +41,7 @@ void* malloc(uint64_t bytes, int32_t alignment) {
   if (bytes == 0) return nullptr;
   caching();  // from the first block on, disable_fast_mm comes too late
   const uint64_t unit = effective_alignment(alignment), extra = unit + sizeof(Header);
-  uint64_t size;
+  std::size_t size;
   if (__builtin_add_overflow(bytes, extra, &size)) return nullptr;
   char* block = static_cast<char*>(tervam_malloc(size));
   if (!block) return nullptr;
@@ -52,7 +52,7 @@ void* malloc(uint64_t bytes, int32_t alignment) {
 }
 
 void* calloc(uint64_t number, uint64_t bytes, int32_t alignment) {
-  uint64_t all;
+  std::size_t all;
   if (__builtin_mul_overflow(number, bytes, &all)) return nullptr;
   void* p = malloc(all, alignment);
   return p ? std::memset(p, 0, all) : nullptr;
@@ -62,7 +62,7 @@ void* realloc(void* p, uint64_t bytes) {
   if (!p) return malloc(bytes, 64);
   const Header old = header(p);
   const uint64_t offset = static_cast<uint64_t>(static_cast<char*>(p) - old.block);
-  uint64_t size;
+  std::size_t size;
   if (!old.block || __builtin_add_overflow(bytes, offset, &size)) return nullptr;
   char* block = static_cast<char*>(tervam_realloc(old.block, size));
   if (!block) return nullptr;

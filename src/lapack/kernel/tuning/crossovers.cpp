@@ -20,8 +20,8 @@ idx general(const Query& q) {
         return q.single() ? by(m, {{300, 128}, {400, 96}, {800, 80}, {2000, 64}}, 48)
                           : by(m, {{200, 128}, {400, 80}, {800, 56}, {2000, 48}}, 40);
       if (n <= 8) return 128;
-      if (q.precision == 'S') return m <= 4000 && m * n <= 25000 ? 256 : 8;
-      return m <= 4000 && m * n <= 12500 ? 128 : 8;
+      if (q.precision == 'S') return m <= 4000 && std::int64_t{m} * n <= 25000 ? 256 : 8;
+      return m <= 4000 && std::int64_t{m} * n <= 12500 ? 128 : 8;
     case "RQF"_w:
     case "LQF"_w:
     case "QLF"_w:
