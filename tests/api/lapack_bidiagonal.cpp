@@ -132,6 +132,9 @@ TEST(Dqds, NegativeEntriesAreNamedAndTheWorkIsCounted) {
     return call(dlasq2_, n, z, &info), info;
   };
   std::vector<double> z;
+  int info;
+  call(dlasq1_, -1, z, z, z, &info);
+  EXPECT_EQ(info, -2);
   EXPECT_EQ(run(1, z = {-1}), -201);
   EXPECT_EQ(run(2, z = {1, 1, -1}), -2);
   EXPECT_EQ(run(4, z = {1, 1, 1, 1, -1, 1, -1}), -205);

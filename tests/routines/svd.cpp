@@ -17,6 +17,14 @@ static Argument general(long rows, long columns) {
     return std::sin(double(i * i + 3 * j * j + i * j)) + (i == j ? 2 + i : 0);
   });
 }
+static Argument lengths_of_general(long n) {
+  return vector(n).filled([=](long j, long) {
+    double sum = 0;
+    for (long i = 0; i < n; ++i) sum += std::pow(general(n, n).entry(i, j), 2);
+    return std::sqrt(sum);
+  });
+}
+static Argument fixed_length(int least) { return number(least).refusing(least - 1); }  // it takes no query
 // For a merge of two halves of n rows each.
 static Argument half(int n) { return number(n).refusing(0); }
 static Argument sorted_halves(int n) {
@@ -63,5 +71,14 @@ static const Family family{"svd", {
     ROUTINE(dgebd2, size(n), size(n), general(n, n), ld(n), vector(n), beside(n), vector(n), vector(n), scratch(n), info),
     ROUTINE(dlabrd, number(n), number(n + 1), number(std::min(n, 9)), general(n, n + 1), number(n), vector(9), vector(9), vector(9), vector(9), matrix(n, 9), number(n), matrix(n + 1, 9), number(n + 1)),
     ROUTINE(dgbbrd, letter('B'), size(n), size(n), size(2), size(2), size(3), matrix(6, n), ld(6), vector(n), beside(n), matrix(n, n), ld(n), matrix(n, n), ld(n), matrix(n, 2), ld(n), scratch(2 * n), info),
+
+    ROUTINE(dgesvd, letter('S'), letter('A'), size(2 * n), size(n), general(2 * n, n).destroyed(), ld(2 * n), vector(n), vectors(2 * n, n), ld(2 * n), vectors(n, n), ld(n), scratch(5 * n + 1), number(5 * n), info),
+    ROUTINE(dgesdd, letter('S'), size(n), size(2 * n), general(n, 2 * n).destroyed(), ld(n), vector(n), vectors(n, n), ld(n), vectors(n, 2 * n), ld(n), work, length(std::max(1, 4 * n * n + 7 * n)), iscratch(8 * n), info),
+    ROUTINE(dgelss, size(n), size(2 * n), size(2), general(n, 2 * n).destroyed(), ld(n), matrix(2 * n, 2), ld(2 * n), vector(n), real(-1), number(0), work, length(std::max(1, 5 * n)), info),
+    ROUTINE(dgelsd, size(n), size(n), size(2), general(n, n).destroyed(), ld(n), matrix(n, 2), ld(n), vector(n), real(-1), number(0), work, length(n * (n > 100 ? 88 : 64) + 676), iscratch(20 * n + 11), info),
+    ROUTINE(dgsvj0, letter('A'), size(n), size(n), general(n, n), ld(n), vector(n).filled(1), lengths_of_general(n), size(n), matrix(n, n), ld(n), real(0x1p-53), real(0x1p-1022), positive(1e-14), size(30), scratch(n), fixed_length(n), info).orders(0, 40),
+    ROUTINE(dgsvj1, letter('V'), size(n), size(n), size(n / 2), general(n, n), ld(n), vector(n).filled(1), lengths_of_general(n), size(0), matrix(n, n), ld(n), real(0x1p-53), real(0x1p-1022), positive(1e-14), size(1), scratch(n), fixed_length(n), info).orders(0, 40),
+    ROUTINE(dgesvj, letter('U'), letter('U'), letter('V'), size(n), size(n), general(n, n), ld(n), vector(n), size(0), matrix(n, n), ld(n), scratch(std::max(6, 2 * n)), fixed_length(std::max(6, 2 * n)), info).orders(0, 70),
+    ROUTINE(dgejsv, letter('G'), letter('U'), letter('V'), letter('R'), letter('T'), letter('P'), size(n), size(n), general(n, n).destroyed(), ld(n), vector(n), vectors(n, n), ld(n), vectors(n, n), number(n), scratch(2 * n * n + 6 * n), fixed_length(2 * n * n + 6 * n), iscratch(4 * n), info).orders(0, 70),
 }};
 // clang-format on

@@ -1,15 +1,29 @@
+#include "lapack/kernel/svd/svd.hpp"
 #include "lapack/iface/border.hpp"
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
 #include "lapack/kernel/bidiagonal/divide.hpp"
 #include "lapack/kernel/bidiagonal/dqds.hpp"
 #include "lapack/kernel/bidiagonal/reduction.hpp"
 #include "lapack/kernel/rotations/sweeps.hpp"
+#include "lapack/kernel/svd/jacobi.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
 
 namespace lapack {
 
 static Info errchk_dgebrd(idx m, idx n, DMat a, DArray, DArray, DArray, DArray, DArray, idx lwork) {
   return first_wrong("DGEBRD", {size(m, 1), size(n, 2), holds(a, m, 4), enough(lwork, max(1, max(m, n)), 10)},
+                     cdecl_xerbla);
+}
+
+static Info errchk_dgesvd(char jobu, char jobvt, idx m, idx n, DMat a, DArray, DMat u, DMat vt, DArray, idx) {
+  return first_wrong("DGESVD",
+                     {letter(jobu, "ASON", 1), letter(jobvt, is(jobu, 'O') ? "ASN" : "ASON", 2), size(m, 3),
+                      size(n, 4), holds(a, m, 6), holds(u, is_any(jobu, "AS") ? m : 1, 9),
+                      holds(vt,
+                            is(jobvt, 'A')   ? n
+                            : is(jobvt, 'S') ? min(m, n)
+                                             : 1,
+                            11)},
                      cdecl_xerbla);
 }
 
@@ -75,3 +89,14 @@ LAPACK(dgebd2, DGEBD2, 10, Errors)
 LAPACK(dlabrd, DLABRD, 13, Errors)
 INTERNAL(xdlabrd, 13)
 LAPACK(dgbbrd, DGBBRD, 18, Errors)
+
+OFFLOADED(dgesvd, DGESVD, 14, None, a[3] >= 2000 && a[4] >= 2000)
+LAPACK(dgesdd, DGESDD, 14, Errors, WORK(13, 8 * min(a[2], a[3]), a[12] != -1))
+LAPACK(dgelss, DGELSS, 13, Errors)
+LAPACK(dgelsd, DGELSD, 14, Errors,
+       WORK_RETURNS(13, 1, max(1, min(a[1], a[2])) * (3 * levels_of("DGELSD", min(a[1], a[2])) + 11)))
+
+LAPACK(dgsvj0, DGSVJ0, 17, Errors)
+LAPACK(dgsvj1, DGSVJ1, 18, Errors)
+LAPACK(dgesvj, DGESVJ, 14, Errors)
+LAPACK(dgejsv, DGEJSV, 19, Errors, WORK_RETURNS(18, 3, a[7] + 3 * a[8]))

@@ -28,14 +28,14 @@ struct Secular {
     to_one(length).apply(k, z);
     std::fill_n(weights.p, k, 1);
     for (const Span roots : Steps{{0, k}, together}) {
-      const Info failure = deal_tasks(threads, roots.n, [&](idx i) {
+      const idx failed = first_failure(threads, roots.n, [&](idx i) {
         const idx j = roots.from + i;
         const DArray delta = &room(1, 2 * i - 1), sum = &room(1, 2 * i);
         const Info info = dlasd4(k, j, dsigma, z, delta, length * length, d(j), sum);
         difl(j) = -delta(j), difr(j, 1) = j < k ? -delta(j + 1) : 0;
         return info;
       });
-      if (failure) return failure;
+      if (failed) return 1;
       parallel(threads, [&](Team team) {
         const Span rows = deal(k, team, 8);
         for (idx i = 1; i <= roots.n; ++i)

@@ -49,7 +49,7 @@ struct Secular {
     const auto root = [&](idx j) {
       return kernels.dlasd4(k, j, dsigma, z, &u(1, j), length * length, d(j), &vt(1, j));
     };
-    if (Info failure = deal_tasks(threads, k, root)) return failure;
+    if (first_failure(threads, k, root)) return 1;
     parallel(threads, [&](Team team) {
       const Span rows = deal(k, team, 8);
       kernels.squared_weights(k, rows.from + 1, rows.end(), dsigma, u, vt, z);
@@ -63,11 +63,13 @@ struct Secular {
 
   // Both kinds are formed, and the left ones become the columns of Q.
   void left_vectors() const {
-    deal_tasks(threads, k, [&](idx i) {
-      kernels.vectors_of_root(k, dsigma, z, &u(1, i), &vt(1, i));
-      normalise(&u(1, i)), normalise(&vt(1, i));
-      for (idx j = 1; j <= k; ++j) q(j, i) = u(grouped(j), i);
-      return 0;
+    parallel(threads, [&](Team team) {
+      const Span mine = deal(k, team);
+      for (idx i = mine.from + 1; i <= mine.end(); ++i) {
+        kernels.vectors_of_root(k, dsigma, z, &u(1, i), &vt(1, i));
+        normalise(&u(1, i)), normalise(&vt(1, i));
+        for (idx j = 1; j <= k; ++j) q(j, i) = u(grouped(j), i);
+      }
     });
   }
   // The right ones become its rows.
@@ -134,11 +136,10 @@ Info dlasd2(idx nl, idx nr, idx sqre, idx& k, DArray d, DArray z, double alpha, 
   });
   for (idx j = k + 1; j <= n; ++j) coltyp(idxp(j)) = Deflated;
 
-  idx counts[Deflated]{};
-  for (idx type = UpperHalf, place = 2; type <= Deflated; ++type)
-    for (idx j = 2; j <= n; ++j)
-      if (coltyp(idxp(j)) == type) idxc(place++) = j, ++counts[type - 1];
-  std::copy_n(counts, min(n, Deflated), coltyp.p);  // it has n elements, and nothing needs the last count
+  const auto counts =
+      group_by_type(2, n, [&](idx j) { return coltyp(idxp(j)); }, [&](idx j, idx place) { idxc(place) = j; });
+  std::copy_n(counts.begin(), min(n, Deflated),
+              coltyp.p);  // it has n elements, and nothing needs the last count
   gather(n, m, u, vt, u2, vt2, [&](idx j) { return deflation.vector_at(idxp(idxc(j))); });
 
   double c, s;

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <utility>
 
-#include "base/team.hpp"
 #include "lapack/kernel/auxiliary/into_range.hpp"
+#include "lapack/kernel/auxiliary/merging.hpp"
 #include "lapack/kernel/bidiagonal/divide.hpp"
 #include "serv/services.hpp"
 
@@ -13,25 +13,6 @@ namespace lapack {
 
 // For work that grows with the square of the order.
 inline idx threads_for_order(idx n) { return max<idx>(1, min<idx>(serv::get_max_threads(), n / 48)); }
-
-// Deals task(1) ... task(count) to a team; what they call stays on their thread. The result is that of the
-// first one that failed.
-template <class Task>
-Info deal_tasks(idx threads, idx count, Task task) {
-  idx failed = count + 1, result = 0;
-  parallel(min(threads, count), [&](Team team) {
-    const int former = team.size > 1 ? serv::set_num_threads_local(1) : 0;
-    const Span mine = deal(count, team);
-    for (idx i = mine.from + 1; i <= mine.end(); ++i)
-      if (const idx info = task(i)) {
-#pragma omp critical(jorv_first_failure)
-        if (i < failed) failed = i, result = info;
-        break;
-      }
-    if (team.size > 1) serv::set_num_threads_local(former);
-  });
-  return result;
-}
 
 // Scales to a largest entry of 1, unless that entry is 0 or no number.
 inline IntoRange to_one(double norm) { return {std::isfinite(norm) ? norm : 0, 1, 1}; }
@@ -82,6 +63,19 @@ class Tree {
   }
 
  private:
+  // What the tasks of a team call stays on their thread. The result is that of the first one that failed.
+  template <class Task>
+  Info deal_tasks(idx threads, idx count, Task task) const {
+    const Array<idx> results = centre_.from(idx{1} << levels_);  // the nodes fill less than half of it
+    const idx failed = first_failure(threads, count, [&](idx i) {
+      const int former = threads > 1 ? serv::set_num_threads_local(1) : 0;
+      results(i) = task(i);
+      if (threads > 1) serv::set_num_threads_local(former);
+      return results(i) != 0;
+    });
+    return failed ? results(failed) : 0;
+  }
+
   Node node(idx level, idx place) const {
     const idx count = idx{1} << (level - 1), i = count + place - 1, nl = nl_(i), nr = nr_(i);
     return {{centre_(i) - nl, nl + nr + 1, place == count ? sqre_ : 1}, nl, nr, level, 2 * count - place};

@@ -9,8 +9,9 @@ namespace lapack {
 enum Ask : idx {
   BlockSize = 1,
   MinimumBlock = 2,
-  Crossover = 3,  // the order below which the plain algorithm is faster
-  LeafSize = 9,   // of divide and conquer
+  Crossover = 3,    // the order below which the plain algorithm is faster
+  FactorFirst = 6,  // the longer dimension from which the SVD begins with QR or LQ
+  LeafSize = 9,     // of divide and conquer
   MinimumMultishift = 12,
   DeflationWindow = 13,
   Nibble = 14,
