@@ -1,0 +1,112 @@
+#include "lapack/kernel/generalized/pencil.hpp"
+#include "lapack/kernel/schur/substitution.hpp"
+
+namespace lapack {
+namespace {
+
+using namespace schur;
+
+// An eigenvalue is b / a, scaled so that a S and b P are about 1 and neither a nor b underflows.
+struct PencilForm {
+  static constexpr bool pencil = true;
+  static constexpr double least = safe_minimum;
+  idx n;
+  CMat s, p;
+  double big = 1 / (safe_minimum * double(n));
+  double s_norm = largest_column(s, 1), s_scale = 1 / max(s_norm, safe_minimum);
+  double p_norm = largest_column(p, 0), p_scale = 1 / max(p_norm, safe_minimum);
+
+  double largest_column(CMat x, idx below) const {
+    double largest = 0;
+    for (idx j = 1; j <= n; ++j) largest = max(largest, blas::dasum(min(n, j + below), x.down(1, j)));
+    return largest;
+  }
+
+  PairOfValues values_of(Block pair) const { return {s, p, pair.first, 100 * safe_minimum}; }
+
+  Start of_real(idx k) const {
+    if (std::abs(s(k, k)) <= safe_minimum && std::abs(p(k, k)) <= safe_minimum) return {0, 0, 0, {}, true};
+    const double unit = 1 / max(max(std::abs(s(k, k)) * s_scale, std::abs(p(k, k)) * p_scale), safe_minimum);
+    const double alpha = unit * s(k, k) * s_scale, beta = unit * p(k, k) * p_scale;
+    const double a = beta * s_scale, b = alpha * p_scale, small = safe_minimum * double(n) / ulp;
+    const bool raise_a = std::abs(beta) >= safe_minimum && std::abs(a) < small;
+    const bool raise_b = std::abs(alpha) >= safe_minimum && std::abs(b) < small;
+    double up = raise_a ? small / std::abs(beta) * min(s_norm, 1 / small) : 1;
+    if (raise_b) up = max(up, small / std::abs(alpha) * min(p_norm, 1 / small));
+    if (raise_a || raise_b) up = min(up, 1 / (safe_minimum * max(1.0, max(std::abs(a), std::abs(b)))));
+    return {raise_a ? s_scale * (up * beta) : up * a, raise_b ? p_scale * (up * alpha) : up * b, 0, {1}};
+  }
+
+  double factor_for(double a, double b) const {
+    const auto needs_raising = [](double x) { return x * ulp < safe_minimum && x >= safe_minimum; };
+    double factor = needs_raising(a) ? safe_minimum / ulp / a : 1;
+    if (needs_raising(b)) factor = max(factor, safe_minimum / ulp / b);
+    if (safe_minimum * a > s_scale) factor = s_scale / (safe_minimum * a);
+    if (safe_minimum * b > p_scale) factor = min(factor, p_scale / (safe_minimum * b));
+    return factor;
+  }
+
+  // In the pair's own block one entry of the vector is 1, and the other is not larger.
+  Start of_pair(Side side, Block pair) const {
+    const PairOfValues w = values_of(pair);
+    const double factor = factor_for(std::abs(w.scale1), std::abs(w.wr1) + std::abs(w.wi));
+    Start start{factor * w.scale1, factor * Complex(w.wr1, side == Left ? -w.wi : w.wi), 0, {1, 1}};
+    const auto diagonal = [&](idx k) { return start.a * s(k, k) - p(k, k) * start.b; };
+    const idx near = side == Left ? pair.first : pair.last, far = pair.first + pair.last - near;
+    const double below = start.a * s(pair.last, pair.first), size = magnitude(diagonal(near));
+    if (side == Left ? std::abs(below) > size : std::abs(below) >= size)
+      start.x[far - pair.first] = diagonal(near) / -below;
+    else start.x[near - pair.first] = diagonal(far) / -(start.a * s(pair.first, pair.last));
+    return start;
+  }
+
+  Start start(Side side, Block block) const {
+    Start start = block.pair() ? of_pair(side, block) : of_real(block.first);
+    start.floor = max(max(ulp * std::abs(start.a) * s_norm, ulp * magnitude(start.b) * p_norm), safe_minimum);
+    return start;
+  }
+};
+
+}  // namespace
+
+Info dtgevc(char side, char howmny, Array<const idx> select, idx n, CMat s, CMat p, DMat vl, DMat vr, idx mm,
+            idx& m, DArray work) {
+  const bool left = is_any(side, "LB"), right = is_any(side, "RB");
+  if (Info bad = first_wrong("DTGEVC", {letter(side, "LRB", 1), letter(howmny, "ABS", 2), size(n, 4),
+                                        holds(s, n, 6), holds(p, n, 8)}))
+    return bad;
+  const Selection selection{select, !is(howmny, 'S')};
+  const idx columns = selection.count(n, s);
+  bool pairs_touch = false, not_diagonal = false;
+  for (idx j = 1; j < n; ++j) {
+    if (s(j + 1, j) == 0) continue;
+    pairs_touch |= j + 1 < n && s(j + 2, j + 1) != 0;
+    not_diagonal |= p(j, j) == 0 || p(j + 1, j + 1) == 0 || p(j, j + 1) != 0;
+  }
+  if (Info bad = first_wrong("DTGEVC", {{pairs_touch, 5},
+                                        {not_diagonal, 7},
+                                        holds(vl, left ? n : 0, 10),
+                                        holds(vr, right ? n : 0, 12),
+                                        {mm < columns, 13}}))
+    return bad;
+  m = columns;
+  if (m == 0) return 0;
+
+  const PencilForm form{n, s, p};
+  // The vectors of a side are found up to the first pair that is none.
+  const auto find = [&](Side which, DMat v) -> Info {
+    const Substitution substitution(form, which, selection, m, is(howmny, 'B'), v, work);
+    for (const Block block : Blocks(s, {1, n}, which == Left ? Downwards : Upwards))
+      if (block.pair() && selection.has(block) && form.values_of(block).wi == 0) {
+        substitution.run(which == Left ? Block{1, block.first - 1} : Block{block.last + 1, n});
+        return block.first;
+      }
+    substitution.run({1, n});
+    return 0;
+  };
+  if (left)
+    if (Info failed = find(Left, vl)) return failed;
+  return right ? find(Right, vr) : Info(0);
+}
+
+}  // namespace lapack

@@ -1,0 +1,40 @@
+// From a general matrix to an upper Hessenberg one, and eigenvectors of that.
+#pragma once
+
+#include "lapack/base/check.hpp"
+
+namespace lapack {
+
+// A := inv(D) P' A P D. P (job P or B) makes A triangular outside the rows and columns ilo to ihi; there
+// `scale` tells what was interchanged. Within them it holds D (job S or B), the powers of 2 that make each
+// row about as large as its column. A NaN ends the scaling with -3.
+Info dgebal(char job, idx n, DMat a, idx& ilo, idx& ihi, DArray scale);
+// The same without checks. If the diagonal counts in the sizes of rows and columns, a nearly triangular
+// matrix is not scaled so far that its eigenvectors suffer.
+Info balance(char job, idx n, DMat a, idx& ilo, idx& ihi, DArray scale, bool diagonal_counts);
+// Turns m eigenvectors of the balanced matrix, of side L or R, into those of A.
+Info dgebak(char job, char side, idx n, idx ilo, idx ihi, CArray scale, idx m, DMat v);
+// The work of dgebak and dggbak; `inverse` divides by the factors.
+void undo_balancing(char job, idx n, idx ilo, idx ihi, CArray scale, bool inverse, idx m, DMat v);
+
+// A := H = Q' A Q, with the reflectors of Q below the subdiagonal and in tau. No argument is checked.
+Info dgehrd(idx n, idx ilo, idx ihi, DMat a, DArray tau, DArray work, idx lwork);
+inline constexpr auto& ao_dgehrd = dgehrd;
+// The same column by column; work holds n numbers.
+Info dgehd2(idx n, idx ilo, idx ihi, DMat a, DArray tau, DArray work);
+// Clears the first nb columns of A, which has n rows, below the k-th subdiagonal by Q = I - V T V', and makes
+// Y := A V T. dlahrd also transforms the first k rows of those columns.
+void dlahr2(idx n, idx k, idx nb, DMat a, DArray tau, DMat t, DMat y);
+void dlahrd(idx n, idx k, idx nb, DMat a, DArray tau, DMat t, DMat y);
+
+// Eigenvectors of side L, R or B for the selected ones of the eigenvalues wr + i wi, by inverse iteration.
+// eigsrc Q says that they stand where dhseqr found them, initv U that VL and VR hold vectors to begin with.
+// Close eigenvalues are moved apart in wr. The result counts the columns that did not converge; ifaill and
+// ifailr tell their eigenvalues. work holds (n + 2) n numbers.
+Info dhsein(char side, char eigsrc, char initv, Array<idx> select, idx n, CMat h, DArray wr, CArray wi,
+            DMat vl, DMat vr, idx mm, idx& m, DArray work, Array<idx> ifaill, Array<idx> ifailr);
+// One such vector; 1 if it did not converge. B is a work area of n + 1 rows; eps3 replaces a pivot of 0.
+Info dlaein(bool rightv, bool noinit, idx n, CMat h, double wr, double wi, DArray vr, DArray vi, DMat b,
+            DArray work, double eps3, double smlnum, double bignum);
+
+}  // namespace lapack

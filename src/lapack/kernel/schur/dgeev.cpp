@@ -1,0 +1,147 @@
+// The drivers of the standard problem: scale into range, balance, reduce to Hessenberg form, iterate to Schur
+// form, substitute for the vectors, and take all of it back.
+#include "lapack/kernel/auxiliary/into_range.hpp"
+#include "lapack/kernel/hessenberg/hessenberg.hpp"
+#include "lapack/kernel/norms/norms.hpp"
+#include "lapack/kernel/qr/qr.hpp"
+#include "lapack/kernel/schur/schur.hpp"
+#include "lapack/kernel/schur/turns.hpp"
+#include "lapack/kernel/schur/vectors.hpp"
+#include "lapack/kernel/tuning/tuning.hpp"
+
+namespace lapack {
+namespace {
+
+using namespace schur;
+
+// Length 1, and the largest entry of a complex vector is real.
+void normalize(idx n, CArray wi, DMat v) {
+  for (idx j = 1; j <= n; ++j) {
+    if (!(wi(j) == 0 || (wi(j) > 0 && j < n))) continue;
+    const Parts x{v.from(1, j), wi(j) == 0 ? 1 : 2};
+    x.scale(1, n, 1 / length_of(n, x.count, x.columns));
+    if (x.count == 1) continue;
+    const auto square = [&](idx i) { return x(i).re * x(i).re + x(i).im * x(i).im; };
+    idx largest = 1;
+    for (idx i = 2; i <= n; ++i)
+      if (square(i) > square(largest)) largest = i;
+    Complex entry = x(largest);
+    turn_columns(rotation_onto_first(j, entry.re, entry.im), v, {1, n});
+    v(largest, j + 1) = 0;
+  }
+}
+
+struct Eigenproblem {
+  bool left, right;
+  idx n;
+  DMat a;
+  DArray wr, wi;
+  DMat vl, vr;
+  bool schur_form = left || right;
+
+  bool vectors() const { return left || right; }
+  DMat schur_vectors() const { return left ? vl : vr; }
+
+  Info iterate(idx ilo, idx ihi, DArray work, idx lwork) const {
+    return dhseqr(schur_form ? 'S' : 'E', vectors() ? 'V' : 'N', n, ilo, ihi, a, wr, wi, schur_vectors(),
+                  work, lwork);
+  }
+
+  // The best length of the work area of `solve`, or the result of a query that failed.
+  idx best_work() const {
+    double iteration;
+    if (Info bad = iterate(1, n, &iteration, -1)) return bad;
+    const idx reduction = n + n * ilaenv(BlockSize, "DGEHRD", ' ', n, 1, n, 0);
+    const idx generation = vectors() ? n + (n - 1) * ilaenv(BlockSize, "DORGHR", ' ', n, 1, n, -1) : 0;
+    return max(max(reduction, generation), idx(iteration));
+  }
+
+  IntoRange scale_into_range() const {
+    const double least = std::sqrt(safe_minimum) / ulp;
+    const IntoRange range(dlange('M', n, n, a, nullptr), least, 1 / least);
+    range.apply(n, n, a);
+    return range;
+  }
+
+  // The eigenvalues and vectors of the balanced matrix.
+  Info solve(idx ilo, idx ihi, DArray work, idx lwork) const {
+    ao_dgehrd(n, ilo, ihi, a, work, work.from(n + 1), lwork - n);
+    if (vectors()) {
+      dlacpy('L', n, n, a, schur_vectors());
+      if (const Info bad = ao_dorghr(n, ilo, ihi, schur_vectors(), work, work.from(n + 1), lwork - n))
+        return bad;
+    }
+    const Info failed = iterate(ilo, ihi, work, lwork);
+    if (left && right) dlacpy('A', n, n, vl, vr);
+    if (failed || !vectors()) return failed;
+    idx found;
+    return dtrevc(!right ? 'L' : left ? 'B' : 'R', 'B', nullptr, n, a, vl, vr, n, found, work);
+  }
+
+  void take_back(idx failed, char balanc, idx ilo, idx ihi, CArray scale, const IntoRange& range) const {
+    if (failed < 0) return;
+    for (const Side side : {Left, Right}) {
+      if (failed || !(side == Left ? left : right)) continue;
+      dgebak(balanc, side, n, ilo, ihi, scale, n, side == Left ? vl : vr);
+      normalize(n, wi, side == Left ? vl : vr);
+    }
+    for (const DArray w : {wr, wi}) {
+      range.undo(n - failed, w.from(failed + 1));
+      if (failed) range.undo(ilo - 1, w);
+    }
+  }
+};
+
+}  // namespace
+
+Info dgeev(char jobvl, char jobvr, idx n, DMat a, DArray wr, DArray wi, DMat vl, DMat vr, DArray work,
+           idx lwork) {
+  const Eigenproblem problem{is(jobvl, 'V'), is(jobvr, 'V'), n, a, wr, wi, vl, vr};
+  const idx least = max<idx>(1, (problem.vectors() ? 4 : 3) * n);
+  const idx more = n <= 10 ? 33 * max<idx>(0, n) : problem.best_work();
+  if (Info bad = first_wrong("DGEEV ", {{more < 0, int(-more)}})) return bad;
+  const idx best = max(least, n + more);
+  work(1) = double(best);
+  if (Info bad = first_wrong("DGEEV ", {enough(lwork, least, 13)})) return bad;
+  if (lwork == -1 || n <= 0) return 0;
+
+  const IntoRange range = problem.scale_into_range();
+  idx ilo, ihi;
+  balance('B', n, a, ilo, ihi, work, true);
+  const Info failed = problem.solve(ilo, ihi, work.from(n + 1), lwork - n);
+  problem.take_back(failed, 'B', ilo, ihi, work, range);
+  work(1) = double(best);
+  return failed;
+}
+
+Info dgeevx(char balanc, char jobvl, char jobvr, char sense, idx n, DMat a, DArray wr, DArray wi, DMat vl,
+            DMat vr, idx& ilo, idx& ihi, DArray scale, double& abnrm, DArray rconde, DArray rcondv,
+            DArray work, idx lwork, Array<idx> iwork) {
+  const bool left = is(jobvl, 'V'), right = is(jobvr, 'V'), separations = is_any(sense, "VB");
+  if (Info bad =
+          first_wrong("DGEEVX", {letter(balanc, "NSPB", 1), letter(jobvl, "VN", 2), letter(jobvr, "VN", 3),
+                                 letter(sense, left && right ? "NEVB" : "NV", 4), size(n, 5), holds(a, n, 7),
+                                 holds(vl, left ? n : 0, 11), holds(vr, right ? n : 0, 13)}))
+    return bad;
+  const Eigenproblem problem{left, right, n, a, wr, wi, vl, vr, left || right || !is(sense, 'N')};
+  const idx least = max<idx>(1, n * (separations ? n + 6 : problem.vectors() ? 3 : 2));
+  const idx best = n == 0 ? 1 : max(least, problem.best_work());
+  work(1) = double(best);
+  if (Info bad = first_wrong("DGEEVX", {enough(lwork, least, 21)})) return bad;
+  if (lwork == -1 || n == 0) return 0;
+
+  const IntoRange range = problem.scale_into_range();
+  dgebal(balanc, n, a, ilo, ihi, scale);
+  abnrm = dlange('1', n, n, a, nullptr);
+  range.undo(1, &abnrm);
+  const Info failed = problem.solve(ilo, ihi, work, lwork);
+  if (idx found; !failed && !is(sense, 'N')) {
+    dtrsna(sense, 'A', nullptr, n, a, vl, vr, rconde, rcondv, n, found, {work.p, n}, iwork);
+    if (separations) range.undo(n, rcondv);
+  }
+  problem.take_back(failed, balanc, ilo, ihi, scale, range);
+  work(1) = double(best);
+  return failed;
+}
+
+}  // namespace lapack

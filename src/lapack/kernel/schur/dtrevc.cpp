@@ -1,0 +1,51 @@
+#include "lapack/kernel/schur/substitution.hpp"
+
+namespace lapack {
+namespace {
+
+using namespace schur;
+
+struct StandardForm {
+  static constexpr bool pencil = false;
+  static constexpr double least = 0;
+  idx n;
+  CMat s;
+  double small = safe_minimum * (double(n) / ulp), big = (1 - ulp) / small;
+
+  // The vector of a pair's own block is (real, imaginary), with the larger of the two equal to 1.
+  Start start(Side side, Block block) const {
+    const auto [i, j] = block;
+    const double wr = side == Left ? s(i, i) : s(j, j);
+    const double wi = block.pair() ? std::sqrt(std::abs(s(j, i))) * std::sqrt(std::abs(s(i, j))) : 0;
+    Start start{1, {wr, side == Left ? -wi : wi}, max(ulp * (std::abs(wr) + wi), small), {1, {0, 1}}};
+    if (!block.pair()) return start;
+    const bool upper = std::abs(s(i, j)) >= std::abs(s(j, i));
+    const double smaller = upper ? wi / s(i, j) : -wi / s(j, i);
+    (upper == (side == Left) ? start.x[0].re : start.x[1].im) = smaller;
+    return start;
+  }
+};
+
+}  // namespace
+
+Info dtrevc(char side, char howmny, Array<idx> select, idx n, CMat t, DMat vl, DMat vr, idx mm, idx& m,
+            DArray work) {
+  const bool left = is_any(side, "LB"), right = is_any(side, "RB"), back = is(howmny, 'B');
+  if (Info bad =
+          first_wrong("DTREVC", {letter(side, "LRB", 1), letter(howmny, "ABS", 2), size(n, 4), holds(t, n, 6),
+                                 holds(vl, left ? n : 0, 8), holds(vr, right ? n : 0, 10)}))
+    return bad;
+  const Selection selection{select, !is(howmny, 'S')};
+  m = selection.count(n, t);
+  if (!selection.all)
+    for (const Block block : Blocks(t, {1, n}))
+      if (block.pair()) select(block.first) = selection.has(block), select(block.last) = 0;
+  if (Info bad = first_wrong("DTREVC", {{mm < m, 11}})) return bad;
+  if (m == 0) return 0;
+  const StandardForm form{n, t};
+  if (right) Substitution(form, Right, selection, m, back, vr, work).run({1, n});
+  if (left) Substitution(form, Left, selection, m, back, vl, work).run({1, n});
+  return 0;
+}
+
+}  // namespace lapack

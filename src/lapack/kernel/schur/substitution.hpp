@@ -1,0 +1,261 @@
+// Eigenvectors of a Schur form S, or of a pencil (S, P) in Schur form, by substitution in (a S - b P) x = 0.
+// A right vector ends with its eigenvalue's block, where it is given, and is found from there upwards. A left
+// vector solves the transposed system from its block downwards. A vector is scaled down whenever one of its
+// entries times that entry's column could overflow; the normalization in the end forgets all scales.
+//
+// Large problems take a group of vectors together through panels of rows. Within a panel each goes alone, and
+// one matrix product takes the panel into all the rows that remain. The threads take different groups.
+#pragma once
+
+#include <span>
+
+#include "base/team.hpp"
+#include "lapack/kernel/schur/complex.hpp"
+#include "lapack/kernel/schur/products.hpp"
+#include "lapack/kernel/schur/schur.hpp"
+#include "lapack/kernel/schur/sylvester.hpp"
+#include "serv/scratch.hpp"
+
+namespace lapack::schur {
+
+// How a vector begins.
+struct Start {
+  double a;
+  Complex b;              // conjugated for a left vector
+  double floor;           // of the pivots
+  Complex x[2];           // its entries in its own block
+  bool singular = false;  // a = b = 0: every vector would do, and a unit vector is given
+};
+
+// The Form has n, s, `big` (a bound that n terms may reach in a sum), `least` (a vector that is no larger is
+// not normalized) and start(side, block). If it is a `pencil` it has p too.
+template <class Form>
+class Substitution {
+ public:
+  // With `back`, V holds the Schur vectors, and the eigenvectors are multiplied by them. Otherwise the m
+  // selected ones fill its first columns. work holds 3 n numbers, and 4 n for a pencil.
+  Substitution(const Form& form, Side side, Selection selection, idx m, bool back, DMat v, DArray work)
+      : form_(form), n_(form.n), side_(side), selection_(selection), m_(m), back_(back), v_(v), work_(work) {}
+
+  // The vectors of the blocks in `rows`, which begin at the top for left vectors and at the end for right
+  // ones.
+  void run(Block rows) const {
+    for (const Block block : Blocks(form_.s, {1, n_}))
+      for (idx j = block.first; j <= block.last; ++j) {
+        const Block rest = beyond(block, {1, n_});
+        norms_s()(j) = rest.empty() ? 0 : blas::dasum(rest.order(), column(form_.s, rest, j));
+        if constexpr (Form::pencil)
+          norms_p()(j) = rest.empty() ? 0 : blas::dasum(rest.order(), column(form_.p, rest, j));
+      }
+    if (n_ <= largest_small_order || m_ <= 4 || !in_groups(rows)) one_by_one(rows);
+  }
+
+ private:
+  static constexpr idx largest_small_order = 75;  // up to here a vector has the same bits in any company
+  static constexpr idx Group = 64, Panel = 64;
+
+  struct Vector {
+    Block block;
+    idx column;  // of V
+    Start start;
+  };
+
+  // The selected blocks in the order of the work, with their columns.
+  struct Queue {
+    const Substitution& all;
+    Blocks blocks;
+    idx done = 0;
+
+    // Takes vectors of up to `room` columns in all, or one pair.
+    std::span<Vector> take(Vector* vectors, idx room) {
+      std::size_t count = 0;
+      for (; blocks != nullptr; ++blocks) {
+        const Block block = *blocks;
+        if (!all.selection_.has(block)) continue;
+        if (count > 0 && block.order() > room) break;
+        vectors[count++] = {block, all.side_ == Left ? done + 1 : all.m_ - done - block.order() + 1, {}};
+        done += block.order(), room -= block.order();
+      }
+      return {vectors, count};
+    }
+  };
+
+  Direction direction() const { return side_ == Left ? Downwards : Upwards; }
+  Op op() const { return side_ == Left ? Trans : NoTrans; }
+  DArray norms_s() const { return work_.from(2 * n_ + 1); }
+  DArray norms_p() const { return work_.from(3 * n_ + 1); }
+  // What remains of `rows` when the block is done, and the rows in which its vector is not zero.
+  Block beyond(Block block, Block rows) const {
+    return side_ == Left ? Block{block.last + 1, rows.last} : Block{rows.first, block.first - 1};
+  }
+  Block extent(Block block) const { return side_ == Left ? Block{block.first, n_} : Block{1, block.last}; }
+  CVec column(CMat a, Block rows, idx j) const {
+    return side_ == Left ? a.right(j, rows.first) : a.down(rows.first, j);
+  }
+
+  void begin(Vector& vector, Parts x) const {
+    vector.start = form_.start(side_, vector.block);
+    xdlaset('A', n_, x.count, 0, 0, x.columns);
+    for (idx k = 0; k < x.count; ++k) x.set(vector.block.first + k, vector.start.x[k]);
+  }
+
+  // Solves for the entries of block j, and makes sure that their columns can be added up.
+  void solve(const Vector& vector, Parts x, Block j) const {
+    const Start& start = vector.start;
+    const Block all = extent(vector.block);
+    double entries[4], scale, size, d1 = 1, d2 = 1, growth = max(norms_s()(j.first), norms_s()(j.last));
+    if constexpr (Form::pencil) {
+      d1 = form_.p(j.first, j.first), d2 = form_.p(j.last, j.last);
+      const double a = std::abs(start.a), b = magnitude(start.b);
+      growth = max(max(a, b), a * growth + b * max(norms_p()(j.first), norms_p()(j.last)));
+    }
+    const Parts solution{{entries, 2}, x.count};
+    dlaln2(side_ == Left, j.order(), x.count, start.floor, start.a, at(form_.s, j, j), d1, d2,
+           x.columns.from(j.first, 1), start.b.re, start.b.im, solution.columns, scale, size);
+    if (scale != 1) x.scale(all.first, all.last, scale);
+    for (idx k = 0; k < j.order(); ++k) x.set(j.first + k, solution(k + 1));
+    if (size > 1 && growth > form_.big / size) x.scale(all.first, all.last, 1 / size);
+  }
+
+  void add_column(Parts x, Complex factor, CMat a, Block rows, idx j) const {
+    blas::xdaxpy(rows.order(), factor.re, column(a, rows, j), x.columns.down(rows.first, 1));
+    if (x.count == 2)
+      blas::xdaxpy(rows.order(), factor.im, column(a, rows, j), x.columns.down(rows.first, 2));
+  }
+
+  // Finds the entries of a vector in a panel, into which those before it have been taken.
+  void substitute(const Vector& vector, Parts x, Block panel) const {
+    const Block all = extent(vector.block), rows{max(all.first, panel.first), min(all.last, panel.last)};
+    for (const Block j : Blocks(form_.s, rows, direction())) {
+      if (j.first != vector.block.first) solve(vector, x, j);
+      const Block rest = beyond(j, rows);
+      for (idx k = j.first; k <= j.last && !rest.empty(); ++k) {
+        add_column(x, -vector.start.a * x(k), form_.s, rest, k);
+        if constexpr (Form::pencil) add_column(x, vector.start.b * x(k), form_.p, rest, k);
+      }
+    }
+  }
+
+  void normalize(Parts x, Block rows, double above) const {
+    if (const double size = x.largest(rows.first, rows.last); size > above)
+      x.scale(rows.first, rows.last, 1 / size);
+  }
+
+  // `from` may be the vector's place in V.
+  void store(const Vector& vector, CMat from) const {
+    const Parts to{v_.from(1, vector.column), vector.block.order()};
+    if (vector.start.singular) {
+      xdlaset('A', n_, 1, 0, 0, to.columns);
+      return to.set(vector.column, 1);
+    }
+    if (from.p != to.columns.p) xdlacpy('A', n_, to.count, from, to.columns);
+    normalize(to, back_ ? Block{1, n_} : extent(vector.block), form_.least);
+  }
+
+  // The block's own columns of V := V x.
+  void transform_back(Block block, Parts x) const {
+    const Parts own{v_.from(1, block.first), x.count};
+    for (idx i = 1; i <= n_; ++i) {
+      const Complex first = own.columns(i, 1) * x(block.first);
+      own.set(i, block.pair() ? first + own.columns(i, 2) * x(block.last) : first);
+    }
+    const Block rest = beyond(block, {1, n_});
+    for (idx part = 1; part <= x.count && !rest.empty(); ++part)
+      blas::xdgemv(NoTrans, n_, rest.order(), 1, v_.from(1, rest.first), x.columns.down(rest.first, part), 1,
+                   own.columns.down(1, part));
+  }
+
+  void one_by_one(Block rows) const {
+    Queue queue{*this, {form_.s, rows, direction()}};
+    for (Vector vector; !queue.take(&vector, 1).empty();) {
+      const Parts x{{work_.p, n_}, vector.block.order()};
+      begin(vector, x);
+      if (!vector.start.singular) substitute(vector, x, {1, n_});
+      if (back_) normalize(x, extent(vector.block), 1), transform_back(vector.block, x);
+      store(vector, back_ ? v_.from(1, vector.column) : x.columns);
+    }
+  }
+
+  // A group has the columns of V from `first` on; X holds them in that order.
+  struct Together {
+    std::span<Vector> vectors;
+    idx first, width;
+    DMat x;
+
+    Parts of(const Vector& vector, DMat a) const {
+      return {a.from(1, vector.column - first + 1), vector.block.order()};
+    }
+  };
+
+  // X(rest) += op(A)(rest, panel) * factor * X(panel), with a factor for each vector.
+  template <class Factor>
+  void pass_on(const Together& g, CMat a, Block panel, Block rest, DMat spare, Factor factor) const {
+    for (const Vector& vector : g.vectors)
+      for (idx i = panel.first; i <= panel.last; ++i)
+        g.of(vector, spare).set(i, factor(vector.start) * g.of(vector, g.x)(i));
+    blas::xdgemm(op(), NoTrans, rest.order(), g.width, panel.order(), 1, at(op(), a, rest, panel),
+                 spare.from(panel.first, 1), 1, g.x.from(rest.first, 1));
+  }
+
+  // Returns where the vectors are: in X, or in `spare`, which has the same shape.
+  DMat solve_group(const Together& g, DMat spare) const {
+    for (Vector& vector : g.vectors) begin(vector, g.of(vector, g.x));
+    const Block all = extent(g.vectors.front().block);
+    for (Block rest = all; !rest.empty();) {
+      Block panel = rest;
+      for (const Block j : Blocks(form_.s, rest, direction())) {
+        (side_ == Left ? panel.last : panel.first) = side_ == Left ? j.last : j.first;
+        if (panel.order() >= Panel - 1) break;
+      }
+      rest = beyond(panel, rest);
+      for (const Vector& vector : g.vectors)
+        if (!vector.start.singular) substitute(vector, g.of(vector, g.x), panel);
+      if (rest.empty()) break;
+      pass_on(g, form_.s, panel, rest, spare, [](const Start& start) { return -start.a; });
+      if constexpr (Form::pencil)
+        pass_on(g, form_.p, panel, rest, spare, [](const Start& start) { return start.b; });
+    }
+    if (!back_) return g.x;
+    for (const Vector& vector : g.vectors) normalize(g.of(vector, g.x), all, 1);
+    blas::xdgemm(NoTrans, NoTrans, n_, g.width, all.order(), 1, v_.from(1, all.first), g.x.from(all.first, 1),
+                 0, spare);
+    return spare;
+  }
+
+  // In each round every thread takes a group. The round's columns of V are overwritten when all have read
+  // them; later rounds do not need them. False without memory.
+  bool in_groups(Block rows) const {
+    const idx threads = min(threads_for(double(n_) * double(n_) * double(m_)), (m_ + Group - 1) / Group);
+    const idx ld = round_up(n_, 16) + 8, each = 2 * ld * Group;
+    const Scratch<double> memory(threads * each);
+    if (!memory) return false;
+    parallel(threads, [&](Team team) {
+      const DMat x{memory.get() + team.rank * each, ld};
+      Vector mine[Group], others[Group];
+      for (Queue queue{*this, {form_.s, rows, direction()}}; queue.blocks != nullptr;) {
+        Together g{{}, 0, 0, x};
+        for (idx rank = 0; rank < team.size; ++rank) {
+          const idx before = queue.done;
+          const std::span<Vector> taken = queue.take(rank == team.rank ? mine : others, Group);
+          if (rank == team.rank && !taken.empty())
+            g = {taken, min(taken.front().column, taken.back().column), queue.done - before, x};
+        }
+        const DMat found = g.vectors.empty() ? x : solve_group(g, x.from(1, Group + 1));
+        if (back_) team.barrier();
+        for (const Vector& vector : g.vectors) store(vector, g.of(vector, found).columns);
+      }
+    });
+    return true;
+  }
+
+  const Form& form_;
+  const idx n_;
+  const Side side_;
+  const Selection selection_;
+  const idx m_;
+  const bool back_;
+  const DMat v_;
+  const DArray work_;
+};
+
+}  // namespace lapack::schur
