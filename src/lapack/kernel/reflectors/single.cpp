@@ -3,7 +3,7 @@
 
 #include "blas/blas.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
-#include "lapack/kernel/reflectors/reflectors.hpp"
+#include "lapack/kernel/reflectors/block.hpp"
 
 namespace lapack {
 namespace {
@@ -22,6 +22,15 @@ struct Lengths {
     tail = blas::dnrm2(n - 1, x), whole = dlapy2(alpha, tail), back = tiny;
   }
 };
+
+// For a single line the products of vectors are faster than those with a matrix.
+void reflect_one_line(Side side, double tau, double& unit, std::initializer_list<Tail> tail) {
+  double sum = unit;
+  for (const auto& [n, v, c] : tail) sum += blas::xddot(n, v, along(side, c));
+  sum *= -tau;
+  unit += sum;
+  for (const auto& [n, v, c] : tail) blas::xdaxpy(n, sum, v, along(side, c));
+}
 
 }  // namespace
 
@@ -94,6 +103,7 @@ void dlarf(Side side, idx m, idx n, CVec v, double tau, DMat c, DArray work) {
 
 void reflect(Side side, idx length, double tau, DVec unit, std::initializer_list<Tail> tail, DArray work) {
   if (length <= 0 || tau == 0) return;
+  if (length == 1) return reflect_one_line(side, tau, unit(1), tail);
   blas::xdcopy(length, unit, work);
   for (const auto& [n, v, c] : tail)
     if (n > 0 && side == Left) blas::xdgemv(Trans, n, length, 1, c, v, 1, work);
