@@ -26,7 +26,7 @@ void apply_steps(Side side, Op trans, Reflectors h, Span steps, CMat t, Span lin
 }
 
 void apply_unblocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work) {
-  for (idx i = 0; i < h.k; ++i)
+  for (idx i = 0; i < h.k && length > 0; ++i)
     apply_step(side, h, longest_first(side, trans) ? i : h.k - 1 - i, tau, length, c, work);
 }
 

@@ -71,6 +71,7 @@ Route route_for(Shape s, idx most_threads) {
 
 bool factor_unblocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray work, Progress& progress) {
   const Shape shape{form, order, lines, a};
+  if (shape.k() <= 0) return true;
   const Reflectors h = shape.h();
   const Side side = form.side();
   for (idx step = 0; step < h.k; ++step) {

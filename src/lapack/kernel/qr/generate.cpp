@@ -139,7 +139,8 @@ struct Call {
 
   Info unblocked(DArray work) const {
     if (const Info wrong = check(-1)) return wrong;
-    return generation().by_reflectors(work), 0;
+    if (lines() > 0) generation().by_reflectors(work);
+    return 0;
   }
 };
 

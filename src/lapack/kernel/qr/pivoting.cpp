@@ -157,6 +157,7 @@ Info dgeqp3(idx m, idx n, DMat a, Array<idx> jpvt, DArray tau, DArray work, idx 
 Info dgeqpf(idx m, idx n, DMat a, Array<idx> jpvt, DArray tau, DArray work) {
   if (const Info wrong = first_wrong("DGEQPF", {size(m, 1), size(n, 2), holds(a, m, 4)})) return wrong;
   const idx fixed = min(m, fix_columns(m, n, a, jpvt));
+  if (min(m, n) == 0) return 0;
   dgeqr2(m, fixed, a, tau, work);
   dorm2r('L', 'T', m, n - fixed, fixed, a, tau, a.from(1, fixed + 1), work);
   if (fixed < min(m, n)) pivoted_steps(m, n, fixed, a, jpvt, tau, work, 3 * n, min(m, n));

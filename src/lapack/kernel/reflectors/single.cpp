@@ -12,10 +12,10 @@ constexpr double tiny = dlamch('S') / dlamch('E');
 
 // The lengths of x and of (alpha, x). A vector shorter than `tiny` is first divided by that, since subnormal
 // numbers would cost the reflector its accuracy; `back` undoes it.
-struct Lengths {
+struct Magnitudes {
   double tail, whole = 0, back = 1;
 
-  Lengths(idx n, double& alpha, DVec x) : tail(blas::dnrm2(n - 1, x)) {
+  Magnitudes(idx n, double& alpha, DVec x) : tail(blas::dnrm2(n - 1, x)) {
     if (tail == 0 || !((whole = dlapy2(alpha, tail)) < tiny)) return;
     blas::dscal(n - 1, 1 / tiny, x);
     alpha *= 1 / tiny;
@@ -37,7 +37,7 @@ void reflect_one_line(Side side, double tau, double& unit, std::initializer_list
 void dlarfg(idx n, double& alpha, DVec x, double& tau) {
   tau = 0;
   if (n <= 1) return;
-  const Lengths length(n, alpha, x);
+  const Magnitudes length(n, alpha, x);
   if (length.tail == 0) return;
   const double beta = -sign(length.whole, alpha);
   tau = (beta - alpha) / beta;
@@ -48,7 +48,7 @@ void dlarfg(idx n, double& alpha, DVec x, double& tau) {
 void dlarfp(idx n, double& alpha, DVec x, double& tau) {
   tau = 0;
   if (n <= 0) return;
-  const Lengths length(n, alpha, x);
+  const Magnitudes length(n, alpha, x);
   if (length.tail == 0) {
     if (alpha >= 0) return;
     for (idx i = 1; i < n; ++i) x(i) = 0;
