@@ -56,7 +56,7 @@ std::vector<Routine> routines() {
 }
 
 TEST(Reproducible, SameBitsAtEveryAddress) {
-  ASSERT_EQ(mode, 0);
+  ASSERT_TRUE(mode);
   std::vector<double> matrix = full_mantissas(n * ld, 1);
   for (double& v : matrix) v += 2;  // no small divisors
   for (const KernelSet& set : kernel_sets()) {

@@ -114,7 +114,7 @@ TEST_P(Triangular, SmallProductLeavesAloneWhatKeepsItsValue) {
 }
 
 TEST_P(Triangular, SameBitsAtAnyAddressInAReproducibilityMode) {
-  ASSERT_EQ(mode, 0);
+  ASSERT_TRUE(mode);
   for (const std::string replaced : {"def", "tolv", "brak"})
     if (replaced == GetParam().name) GTEST_SKIP() << "cnr_def takes its place where bits count";
   for (const auto kernel : {GetParam().level3.xdtrsm, GetParam().level3.xdtrmm})
