@@ -70,7 +70,7 @@ class Tree {
     const idx failed = first_failure(threads, count, [&](idx i) {
       const int former = threads > 1 ? serv::set_num_threads_local(1) : 0;
       results(i) = task(i);
-      if (threads > 1) serv::set_num_threads_local(former);
+      if (threads > 1) serv::set_num_threads_local(max(former, 0));  // -1, "never set", is ignored
       return results(i) != 0;
     });
     return failed ? results(failed) : 0;
