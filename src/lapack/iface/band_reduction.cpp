@@ -1,0 +1,18 @@
+#include "lapack/kernel/band_reduction/band_reduction.hpp"
+#include "lapack/iface/border.hpp"
+
+LAPACK(dsbtrd, DSBTRD, 12, Errors)
+LAPACK(dsbgst, DSBGST, 13, Errors)
+
+INTERNAL(dsyrdb, 14)
+INTERNAL(ao_dsyrdb, 14)
+INTERNAL(ao_dsyrdb2, 14)
+INTERNAL(dsyrb2, 10)
+INTERNAL(dsyrb2m, 11)
+INTERNAL(dsbrdb, 13)
+INTERNAL(dsbrdbm, 13)
+INTERNAL(dsbrdbn, 9)
+INTERNAL(dlaeh2, 9)
+INTERNAL(xdlaeh2, 9)
+INTERNAL(dlaewyc, 9)
+INTERNAL(dlaewyi, 10)

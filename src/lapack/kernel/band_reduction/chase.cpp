@@ -1,0 +1,174 @@
+// From a band to tridiagonal form by reflectors. Sweep j clears column j. Its reflector, applied from the
+// right, fills the block below its diagonal block: a bulge. The next step clears only the first column of
+// that bulge, and so makes another one kd rows further down; the later sweeps remove what it leaves. A step
+// touches three blocks:
+//
+//   [ x L L | D         ]      x: the column that is cleared
+//   [ x L L | D  D      ]      L takes the reflector from the left, D from both sides, R from the right
+//   [ x L L | D  D  D   ]
+//           | R  R  R   ]
+//
+// Step k of a sweep shares nothing with the steps from k + 3 on of the sweep before, so many sweeps can be
+// under way, each in its own part of the band. What each step computes does not depend on who runs it.
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+
+#include "base/waiting.hpp"
+#include "blas/blas.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
+#include "lapack/kernel/band_reduction/band_reduction.hpp"
+#include "lapack/kernel/band_reduction/layers.hpp"
+#include "lapack/kernel/reflectors/reflectors.hpp"
+#include "lapack_ps/bulge.hpp"
+#include "serv/scratch.hpp"
+
+namespace lapack {
+namespace {
+
+// How far a thread has come: the first sweep of its group times n, plus the steps that its last sweep has
+// made.
+struct alignas(128) Mark {
+  std::atomic<std::int64_t> value = 0;
+};
+
+struct Chase {
+  idx n, kd;
+  DMat a;  // the band as a lower triangle
+
+  idx steps(idx sweep) const { return (n - sweep - 2) / kd + 1; }
+
+  // keep(sweep, row, length, tau, v) gets the reflector. `work` holds kd numbers.
+  template <class Keep>
+  void step(idx sweep, idx k, DArray work, Keep keep) const {
+    const idx row = sweep + 1 + k * kd, column = k == 0 ? sweep : row - kd, length = min(kd, n - row + 1);
+    const DArray v = &a(row, column);
+    double beta = v(1), tau;
+    dlarfg(length, beta, v.from(2), tau);
+    v(1) = 1;
+    ps::reflect_bulge(length, row - column - 1, min(kd, n - row + 1 - length), tau, v, a.from(row, row),
+                      work);
+    keep(sweep, row, length, tau, v);
+    v(1) = beta, std::fill_n(&v(2), length - 1, 0.0);
+  }
+
+  // The sweeps go in groups to the threads in turn. A thread runs its group as a staircase, each sweep two
+  // steps behind the one before, so that a block serves them all before it moves on to another cache. Long
+  // staircases would keep the next thread waiting.
+  template <class Keep>
+  void run(Span sweeps, Team team, Mark* marks, DArray work, Keep keep) const {
+    const idx threads = min(team.size, steps(sweeps.from) / 3 + 1);
+    const idx size = threads == 1 ? 8 : min<idx>(8, steps(sweeps.from) / (4 * threads) + 1);
+    if (team.rank >= threads) return;
+    const auto mark = [&](idx first, idx made) { return std::int64_t(first) * n + made; };
+    for (idx first = sweeps.from + team.rank * size; first < sweeps.end(); first += threads * size) {
+      const idx members = min(size, sweeps.end() - first), lag = 2 * (members - 1);
+      for (idx time = 0; time < steps(first) + lag; ++time) {
+        if (threads > 1 && first > sweeps.from)
+          wait_until([&] {
+            return marks[(team.rank + threads - 1) % threads].value.load(std::memory_order_acquire) >=
+                   mark(first - size, min(time + 3, n - 1));
+          });
+        for (idx i = 0, k = time; i < members && k >= 0; ++i, k -= 2)
+          if (k < steps(first + i)) step(first + i, k, work, keep);
+        if (threads > 1 && time >= lag)
+          marks[team.rank].value.store(mark(first, time - lag + 1), std::memory_order_release);
+      }
+      if (threads > 1) marks[team.rank].value.store(mark(first, n - 1), std::memory_order_release);
+    }
+  }
+
+  // False without memory. After every kd sweeps their reflectors go to Q together.
+  bool with_team(DMat q) const {
+    const double operations = 6. * n * n * (q.p ? n : kd);
+    const idx threads = idx(min<double>(serv::get_max_threads(), 1 + operations / 1e7)),
+              each = round_up(kd, 16);
+    const Scratch<Mark> marks(threads);
+    const Scratch<double> memory(threads * each + (q.p ? (kd + 1) * n + Layers::buffer_length(n, n, kd) : 0));
+    if (!marks || !memory) return false;
+    std::uninitialized_default_construct_n(marks.get(), threads);
+    parallel(threads, [&](Team team) {
+      const DArray work = memory.get() + team.rank * each, tau = memory.get() + threads * each;
+      if (!q.p) return run({1, n - 2}, team, marks.get(), work, [](auto...) {});
+      const DMat v{tau.p + n, n};
+      for (const Span sweeps : Steps{{1, n - 2}, kd}) {
+        run(sweeps, team, marks.get(), work, [&](idx sweep, idx row, idx length, double factor, CArray x) {
+          const idx p = row - sweeps.from;
+          tau(p) = factor, blas::xdcopy(length, x, v.down(p, sweep - sweeps.from + 1));
+        });
+        team.barrier();
+        Layers{n, n - sweeps.from, kd, &v(1, kd + 1)}.multiply(team, tau, v, q.from(1, sweeps.from + 1));
+      }
+    });
+    return true;
+  }
+
+  void alone(DMat q, DArray work) const {
+    run({1, n - 2}, {0, 1}, nullptr, work, [&](idx, idx row, idx length, double tau, CArray v) {
+      if (q.p) reflect_columns(n, length, tau, v, q.from(1, row), work);
+    });
+  }
+};
+
+Info second_stage(char vect, Uplo uplo, idx n, idx kd, DMat ab, DArray d, DArray e, DMat q, DArray work,
+                  idx lwork, double best) {
+  if (lwork != -1) {
+    if (is(vect, 'V')) dlaset('A', n, n, 0, 1, q);
+    // Row j of an upper band becomes column j, whose own entries have moved by then.
+    for (idx j = 1; uplo == Upper && kd > 0 && j <= n; ++j)
+      for (idx i = 0; i <= min(kd, n - j); ++i) ab(1 + i, j) = ab(2 * kd - i, j + i);
+    chase_bulges(n, kd, ab, d, e, is(vect, 'N') ? DMat{} : q, work);
+  }
+  work(1) = best;
+  return 0;
+}
+
+Info check(char vect, char uplo, idx n, idx kd, DMat ab, DMat q, idx lwork) {
+  const bool wants_q = !is(vect, 'N');
+  return first_wrong("DSBRDB", {letter(vect, "NVU", 1),
+                                letter<Uplo>(uplo, 2),
+                                size(n, 3),
+                                size(kd, 4),
+                                {ab.ld < 2 * kd, 6},
+                                {wants_q && q.ld < max(1, n), 10},
+                                enough(lwork, max(1, wants_q ? n : kd), 12)});
+}
+
+}  // namespace
+
+void chase_bulges(idx n, idx kd, DMat ab, DArray d, DArray e, DMat q, DArray work) {
+  if (kd >= 2 && n > 2) {
+    if (n > kd) xdlaset('A', kd - 1, n - kd, 0, 0, ab.from(kd + 2, 1));
+    const Chase chase{n, min(kd, n - 1), {ab.p, ab.ld - 1}};
+    if (!chase.with_team(q)) chase.alone(q, work);
+  }
+  for (idx j = 1; j <= n; ++j) d(j) = ab(1, j);
+  for (idx j = 1; j < n; ++j) e(j) = kd > 0 ? ab(2, j) : 0;
+}
+
+Info dsbrdbn(idx n, idx kd, DMat ab, DArray d, DArray e, DArray work, idx lwork) {
+  const idx length = max(1, serv::get_max_threads()) * kd;
+  if (Info bad = first_wrong("DSBRDB",
+                             {size(n, 1), size(kd, 2), {ab.ld < 2 * kd, 4}, enough(lwork, max(1, length), 8)},
+                             [](auto...) {}))
+    return bad;
+  return second_stage('N', Upper, n, kd, ab, d, e, {}, work, lwork, length);
+}
+
+Info dsbrdb(char vect, char uplo, idx n, idx kd, DMat ab, DArray d, DArray e, DMat q, DArray work,
+            idx lwork) {
+  if (is(vect, 'N') && is(uplo, 'U') && dsbrdbn(n, kd, ab, d, e, work, lwork) == 0) return 0;
+  if (Info bad = check(vect, uplo, n, kd, ab, q, lwork)) return bad;
+  return second_stage(vect, as<Uplo>(uplo), n, kd, ab, d, e, q, work, lwork,
+                      is(vect, 'N') ? kd : (kd + 2.) * n);
+}
+
+// The first stage asks for this, and for its three blocks beside it.
+Info dsbrdbm(char vect, char uplo, idx n, idx kd, DMat ab, DArray d, DArray e, DMat q, DArray work,
+             idx lwork) {
+  if (Info bad = check(vect, uplo, n, kd, ab, q, lwork)) return bad;
+  return second_stage(vect, as<Uplo>(uplo), n, kd, ab, d, e, q, work, lwork,
+                      best_work_of_dsyrdb(!is(vect, 'N'), n, kd) - (3. * kd + 3) * n);
+}
+
+}  // namespace lapack

@@ -1,0 +1,236 @@
+// The reductions to tridiagonal and to standard form, of full, packed and band matrices.
+#include "support/fortran.hpp"
+#include "support/no_memory.hpp"
+#include "support/spectra.hpp"
+
+extern "C" {
+void dsytrd_(), dsytd2_(), dlatrd_(), dsptrd_(), dorgtr_(), dsygst_(), dsygs2_(), dspgst_(), dsbtrd_(),
+    dsbgst_(), dpbstf_();
+void jorv_lapack_dsytd3(), jorv_lapack_dlatdp(), jorv_lapack_dsyrdb(), jorv_lapack_dsbrdb(),
+    jorv_lapack_dsbrdbm(), jorv_lapack_dlaeh2(), jorv_lapack_dlaewyc(), jorv_lapack_dlaewyi();
+}
+
+namespace {
+
+using namespace spectra;
+using fortran::call;
+using Wide = std::int64_t;
+
+struct Reduction : testing::Test {
+  Reduction() { serv::set_dynamic(0), serv::set_num_threads(3); }
+};
+
+// A Q = Q T and Q' Q = I, tried on a few random vectors.
+void expect_similar(const Matrix& a, const Matrix& q, const Matrix& t) {
+  const Matrix x = dense::random(a.n, 3);
+  EXPECT_LT(ratio(a * (q * x) - q * (t * x), a.n * norm(a) * norm(x)), 1);
+  EXPECT_LT(ratio(transposed(q) * (q * x) - x, a.n * norm(x)), 3);
+}
+void expect_reduced(const Matrix& a, char uplo, Matrix reflectors, const Tridiagonal& t, const Values& tau) {
+  const Matrix kept = from_triangle(uplo, reflectors);
+  EXPECT_EQ(band(kept, 1, 1), t.full());
+  int info;
+  call(dorgtr_, uplo, a.n, reflectors, a.n, tau, Values(a.n), a.n, &info);
+  expect_similar(a, reflectors, t.full());
+}
+
+TEST_F(Reduction, OfFullAndPackedMatrices) {
+  for (const int n : {1, 2, 31, 65, 81, 201, 520})
+    for (const char uplo : {'U', 'L'})
+      for (const std::string_view way :
+           {"team", "alone", "packed", "packed alone", "no memory", "no work", "dsytd3"}) {
+        SCOPED_TRACE(testing::Message() << n << uplo << " " << way);
+        serv::set_num_threads(way.ends_with("alone") ? 1 : 3);
+        Matrix a = random_symmetric(n);
+        for (int i = 2; i < n; ++i)
+          a(i, 0) = a(0, i) = a(n - 1 - i, n - 1) = a(n - 1, n - 1 - i) = 0;  // tau = 0
+        Matrix r = triangle_of(uplo, a);
+        Tridiagonal t{Values(n), {}};
+        Values tau(n - 1), ap = packed(uplo, a);
+        const int lwork = way == "no work" ? 1 : 7 * n;
+        Wide info = 0;
+        {
+          std::optional<NoMemory> refused;
+          if (way.starts_with("no")) refused.emplace();
+          if (way.starts_with("packed"))
+            call(dsptrd_, uplo, n, ap, t.d, t.e, tau, &info), r = unpacked(uplo, n, ap);
+          else if (way == "dsytd3") call(jorv_lapack_dsytd3, uplo, Wide(n), r, Wide(n), t.d, t.e, tau, &info);
+          else call(dsytrd_, uplo, n, r, n, t.d, t.e, tau, Values(lwork), lwork, &info);
+        }
+        ASSERT_EQ(info, 0);
+        expect_reduced(a, uplo, r, t, tau);
+      }
+}
+
+// What is still owed to the rest makes it what the unblocked reduction goes on with.
+TEST_F(Reduction, APanelLeavesTheUpdateOfTheRest) {
+  for (const auto [n, nb] : {std::pair{9, 9}, {40, 7}, {260, 70}})
+    for (const char uplo : {'U', 'L'}) {
+      const Matrix a = random_symmetric(n);
+      const int m = n - nb, rest = uplo == 'U' ? 0 : nb, first = uplo == 'U' ? m : 0;
+      Matrix r = triangle_of(uplo, a), w(n, nb, NAN), both(n, 2 * nb);
+      Tridiagonal t{Values(n), {}}, other = t;
+      Values tau(n), ap = packed(uplo, a);
+      call(dlatrd_, uplo, n, nb, r, n, t.e, tau, w, n);
+      call(jorv_lapack_dlatdp, uplo, Wide(n), Wide(nb), ap, other.e, Values(n), both, Wide(n));
+      EXPECT_LT(norm(from_triangle(uplo, unpacked(uplo, n, ap)) - from_triangle(uplo, r)), 1e-9);
+      EXPECT_LT(norm(part(both, rest, 0, m, nb) - part(w, rest, 0, m, nb)), 1e-9);
+
+      const Exact half = part(r, rest, first, m, nb) * transposed(part(w, rest, 0, m, nb));
+      for (int j = 0; j < m; ++j)
+        for (int i = 0; i < m; ++i) r(rest + i, rest + j) -= double(half(i, j) + half(j, i));
+      int info;
+      if (m > 0) call(dsytd2_, uplo, m, &r(rest, rest), n, &t.d[rest], &t.e[rest], &tau[rest], &info);
+      for (int i = 0; i < n; ++i) t.d[i] = r(i, i);
+      for (int i = 0; i + 1 < n; ++i) (uplo == 'U' ? r(i, i + 1) : r(i + 1, i)) = t.e[i];
+      expect_reduced(a, uplo, r, t, tau);
+    }
+}
+
+TEST_F(Reduction, ToStandardForm) {
+  for (const int n : {1, 5, 64, 65, 200})
+    for (const char uplo : {'U', 'L'})
+      for (const int type : {1, 2}) {
+        const Matrix a = random_symmetric(n), x = dense::random(n, 3);
+        const Matrix l(band(dense::random(n, n, 2), n, 0) + (2 + n / 4) * dense::identity(n)),
+            b = triangle_of(uplo, symmetric(l));
+        for (const auto routine : {dsygst_, dsygs2_, dspgst_}) {
+          SCOPED_TRACE(testing::Message() << n << uplo << type << (routine == dspgst_ ? " packed" : ""));
+          Matrix c = triangle_of(uplo, a);
+          Values ap = packed(uplo, a);
+          int info;
+          if (routine == dspgst_)
+            call(routine, type, uplo, n, ap, packed(uplo, b), &info), c = unpacked(uplo, n, ap);
+          else call(routine, type, uplo, n, c, n, b, n, &info);
+          c = from_triangle(uplo, c);
+          const Exact error =
+              type == 1 ? l * (c * (transposed(l) * x)) - a * x : transposed(l) * (a * (l * x)) - c * x;
+          EXPECT_LT(ratio(error, n * norm(type == 1 ? a : c) * norm(x)), 10);
+        }
+      }
+}
+
+TEST_F(Reduction, OfBands) {
+  for (const int n : {1, 2, 3, 13, 50, 300})
+    for (const int kd : {0, 1, 2, 3, 10, 11, 37, n - 1, n + 1})
+      for (const std::string_view job : {"VU", "VL", "UU", "NL", "VU without memory"}) {
+        if (n == 300 && kd != 2 && kd != 37) continue;
+        SCOPED_TRACE(testing::Message() << n << " " << kd << job);
+        const Matrix a = band(random_symmetric(n), kd, kd),
+                     given = job[0] == 'U' ? dense::orthogonal(std::min(n, 50)) : Matrix();
+        Matrix ab = band_storage(job[1], a, kd), start = dense::identity(n);
+        for (int j = 0; j < given.n; ++j) std::copy_n(&given.entries[j * given.n], given.n, &start(0, j));
+        Matrix q = job[0] == 'U' ? start : Matrix(n, n, NAN);
+        Tridiagonal t{Values(n), {}};
+        int info;
+        {
+          std::optional<NoMemory> refused;
+          if (job.size() > 2) refused.emplace();
+          call(dsbtrd_, job[0], job[1], n, kd, ab, kd + 1, t.d, t.e, q, n, Values(n), &info);
+        }
+        ASSERT_EQ(info, 0);
+        EXPECT_EQ(band(from_band_storage(job[1], ab), 1, 1), t.full());
+        if (job[0] != 'N') expect_similar(a, job[0] == 'U' ? Matrix(transposed(start) * q) : q, t.full());
+        else if (n < 300) expect_values(eigenvalues(t.full()), eigenvalues(a));
+      }
+}
+
+TEST_F(Reduction, OfBandPencils) {
+  for (const int n : {1, 2, 7, 30})
+    for (const auto [ka, kb] :
+         {std::pair{0, 0}, {3, 0}, {1, 1}, {4, 4}, {5, 2}, {n - 1, n - 1}, {n + 3, n + 2}})
+      for (const char uplo : {'U', 'L'}) {
+        SCOPED_TRACE(testing::Message() << n << " " << ka << " " << kb << uplo);
+        const Matrix a = band(random_symmetric(n), ka, ka), b = definite(n, kb);
+        Matrix ab = band_storage(uplo, a, ka), alone = ab, bb = band_storage(uplo, b, kb), x(n, n, NAN);
+        int info;
+        call(dpbstf_, uplo, n, kb, bb, kb + 1, &info);
+        call(dsbgst_, 'V', uplo, n, ka, kb, ab, ka + 1, bb, kb + 1, x, n, Values(2 * n), &info);
+        call(dsbgst_, 'N', uplo, n, ka, kb, alone, ka + 1, bb, kb + 1, nullptr, 1, Values(2 * n), &info);
+        const Matrix c = from_band_storage(uplo, ab);
+        EXPECT_EQ(from_band_storage(uplo, alone), c);
+        EXPECT_LT(ratio(transposed(x) * b * x - dense::identity(n), n), 30);
+        EXPECT_LT(ratio(transposed(x) * a * x - c, n * norm(c)), 30);
+      }
+}
+
+TEST_F(Reduction, InTwoStages) {
+  for (const auto [n, kd] :
+       {std::pair<Wide, Wide>{61, 2}, {61, 5}, {60, 5}, {60, 24}, {49, 24}, {7, 9}, {530, 24}})
+    for (const char uplo : {'U', 'L'})
+      for (const std::string_view job : {"V", "U", "N", "V in narrow panels", "V without memory"}) {
+        if (n > 100 && job != "V") continue;
+        SCOPED_TRACE(testing::Message() << n << " " << kd << uplo << job);
+        const Matrix a = random_symmetric(n);
+        Matrix r = triangle_of(uplo, a), q = dense::identity(n);
+        Tridiagonal t{Values(n), {}};
+        double best;
+        Wide info;
+        call(jorv_lapack_dsyrdb, job[0], uplo, n, kd, r, n, t.d, t.e, &best, q, n, &best, Wide(-1), &info);
+        EXPECT_EQ(best, (3 * kd + 6) * n + (job == "N" ? 0 : 2 * ((kd + 2) * n + 5 * kd * (n + kd))));
+        const Wide lwork = job.ends_with("panels") ? (2 * kd + 2) * n : Wide(best);
+        {
+          std::optional<NoMemory> refused;
+          if (job.ends_with("memory")) refused.emplace();
+          call(jorv_lapack_dsyrdb, job[0], uplo, n, kd, r, n, t.d, t.e, Values(n, NAN), q, n,
+               Values(lwork, NAN), lwork, &info);
+        }
+        ASSERT_EQ(info, 0);
+        if (job == "N") expect_values(eigenvalues(t.full()), eigenvalues(a));
+        else expect_similar(a, job == "U" ? q : r, t.full());
+      }
+}
+
+TEST_F(Reduction, TheChaseGivesTheSameBitsOnAnyTeam) {
+  const Wide n = 900, kd = 17;
+  const Matrix a = band(random_symmetric(n), kd, kd);
+  const auto chase = [&](void (*routine)(), char uplo) {
+    const Matrix tight = band_storage(uplo, a, kd);
+    Matrix ab(2 * kd, n, NAN);
+    for (int j = 0; j < n; ++j)
+      std::copy_n(&tight.entries[j * (kd + 1)], kd + 1, &ab(uplo == 'U' ? kd - 1 : 0, j));
+    Values de(2 * n);
+    Wide info;
+    call(routine, 'N', uplo, n, kd, ab, 2 * kd, de, &de[n], nullptr, Wide(1), Values(8 * kd), 8 * kd, &info);
+    EXPECT_EQ(info, 0);
+    return de;
+  };
+  serv::set_num_threads(1);
+  const Values wanted = chase(jorv_lapack_dsbrdb, 'L');
+  for (const int threads : {2, 3, 8}) {
+    serv::set_num_threads(threads);
+    EXPECT_EQ(chase(jorv_lapack_dsbrdb, 'U'), wanted);
+    EXPECT_EQ(chase(jorv_lapack_dsbrdbm, 'L'), wanted);
+  }
+  // Inside the host's region a team is smaller than it was asked to be.
+#pragma omp parallel num_threads(2)
+  EXPECT_EQ(chase(jorv_lapack_dsbrdbm, 'U'), wanted);
+}
+
+TEST_F(Reduction, LayersAreTheProductOfTheirSweeps) {
+  for (const auto [n, m, kd] : {std::array<Wide, 3>{5, 2, 3}, {70, 14, 4}, {70, 69, 9}, {9, 6, 8}}) {
+    const Matrix start = dense::random(n, m, 2), tau = dense::random(m, 1, 3), v = 0.3 * dense::random(n, kd);
+    Exact wanted(start);
+    for (int sweep = 0; sweep < kd; ++sweep)
+      for (int p = sweep; p < m - 1; p += kd) {
+        const Matrix x =
+            dense::made_of(m, 1, [&](int i, int) { return i >= p && i < p + kd ? v(i, sweep) : 0; });
+        wanted = wanted - tau(p, 0) * (wanted * x) * transposed(x);
+      }
+    Matrix at_once = start, singly = start, in_steps = start;
+    call(jorv_lapack_dlaeh2, n, m, kd, tau, v, n, at_once, n, Values(n));
+    {
+      const NoMemory refused;
+      call(jorv_lapack_dlaeh2, n, m, kd, tau, v, n, singly, n, Values(n));
+    }
+    Values buffer(5 * kd * (kd + n), NAN);
+    for (Wide layer = 1; layer <= (m - 2) / kd + 2; ++layer) {
+      call(jorv_lapack_dlaewyc, layer, n, m, kd, tau, v, n, buffer, Values(m));
+      for (Wide chunk = 1; chunk <= (n - 1) / kd + 1; ++chunk)
+        call(jorv_lapack_dlaewyi, layer, chunk, n, m, kd, v, n, buffer, in_steps, n);
+    }
+    for (const Matrix& q : {at_once, singly, in_steps}) EXPECT_LT(ratio(q - wanted, norm(wanted)), 30);
+  }
+}
+
+}  // namespace
