@@ -2,7 +2,8 @@
 
 #include "routines.hpp"
 
-extern "C" void dsytrd_(), dsptrd_(), dsygst_(), dsteqr_(), dsterf_(), dstedc_(), dstebz_(), dstemr_();
+extern "C" void dsytrd_(), dsptrd_(), dsygst_(), dsteqr_(), dsterf_(), dstedc_(), dstebz_(), dstemr_(),
+    dsbtrd_(), dsyev_(), dsyevd_(), dsyevr_();
 
 namespace {
 
@@ -34,6 +35,17 @@ void tridiagonal(Problem& p) {
   p.renewed({&p.d, &p.e});
 }
 
+void band(Problem& p) {
+  dense(p);
+  p.b = random_matrix(p.size.k + 1, p.size.n);
+  p.originals.clear(), p.renewed({&p.b});
+  p.flops = 6. * p.size.n * p.size.n * p.size.k;
+}
+void with_vectors(Problem& p) {
+  dense(p);
+  p.b = Operand(p.size.n, p.size.n), p.pivots.resize(2 * p.size.n);
+}
+
 #define INTEGERS(i) p.pivots.data() + (i) * p.size.n
 
 // clang-format off
@@ -46,6 +58,10 @@ const Family family{
     {"dstedc", {{"IV"}, tridiagonal, QUERIED(dstedc, L(0), N, ARRAY(d), ARRAY(e), MATRIX(a), WORK, IWORK, &info)}},
     {"dstebz", {{}, tridiagonal, CALL(dstebz, "A", "E", N, &zero, &zero, &one, &one, &zero, ARRAY(d), ARRAY(e), &found, &blocks, ARRAY(b), INTEGERS(0), INTEGERS(1), ARRAY(c), INTEGERS(2), &info)}},
     {"dstemr", {{"VN"}, tridiagonal, QUERIED(dstemr, L(0), "A", N, ARRAY(d), ARRAY(e), &zero, &zero, &one, &one, &found, ARRAY(b), MATRIX(a), N, INTEGERS(0), &relative, WORK, IWORK, &info)}},
+    {"dsbtrd", {{"NV", "LU"}, band, CALL(dsbtrd, L(0), L(1), N, K, MATRIX(b), ARRAY(d), ARRAY(e), MATRIX(a), ARRAY(tau), &info)}},
+    {"dsyev",  {{"NV", "LU"}, dense, QUERIED(dsyev, L(0), L(1), N, MATRIX(a), ARRAY(d), WORK, &info)}},
+    {"dsyevd", {{"VN", "LU"}, dense, QUERIED(dsyevd, L(0), L(1), N, MATRIX(a), ARRAY(d), WORK, IWORK, &info)}},
+    {"dsyevr", {{"VN", "LU"}, with_vectors, QUERIED(dsyevr, L(0), "A", L(1), N, MATRIX(a), &zero, &zero, &one, &one, &zero, &found, ARRAY(d), MATRIX(b), INTEGERS(0), WORK, IWORK, &info)}},
 };
 // clang-format on
 

@@ -26,4 +26,12 @@ Info with_lengths(std::string_view name, Lengths least, double best, DArray work
   return info;
 }
 
+// The same for a routine that has WORK alone.
+template <class Compute>
+Info with_length(std::string_view name, idx least, idx best, DArray work, idx lwork, int position,
+                 Compute compute) {
+  idx unused;
+  return with_lengths(name, {double(least), 0}, best, work, lwork, position, &unused, 0, compute);
+}
+
 }  // namespace lapack

@@ -47,6 +47,15 @@ struct InverseIteration {
     return largest;
   }
 
+  // What is left after heavy cancellation is mostly rounding error, and needs a second pass.
+  void orthogonalize(DArray x, CMat z, idx columns) const {
+    for (int pass = 0; pass < 2; ++pass) {
+      const double before = blas::dasum(n, x);
+      for (idx j = 1; j <= columns; ++j) blas::xdaxpy(n, -blas::xddot(n, x, z.down(1, j)), z.down(1, j), x);
+      if (blas::dasum(n, x) > 0.01 * before) break;
+    }
+  }
+
   // Column `neighbours` + 1 of Z gets the vector, orthogonal to those before it. False if it did not grow
   // enough.
   bool find(double lambda, DMat z, idx neighbours) const {
@@ -59,8 +68,7 @@ struct InverseIteration {
     for (int step = 0; step < 5 && grown < 3; ++step) {
       blas::dscal(n, n * norm * max(Ulp, fabs(a(n))) / blas::dasum(n, x), x);
       dlagts(-1, n, a, b, c, second, pivots, x, tolerance);
-      for (idx j = 1; j <= neighbours; ++j)
-        blas::xdaxpy(n, -blas::xddot(n, x, z.down(1, j)), z.down(1, j), x);
+      if (neighbours > 0) orthogonalize(x, z, neighbours);
       grown += fabs(x(blas::idamax(n, x))) >= std::sqrt(0.1 / n);
     }
     blas::dscal(n, sign(1 / blas::dnrm2(n, x), x(blas::idamax(n, x))), x);
