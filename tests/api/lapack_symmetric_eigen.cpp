@@ -49,19 +49,22 @@ struct Solution {
 };
 
 Solution solve(const Problem& p, const Matrix& a, const Matrix& b = {}) {
-  const int n = a.n, columns = p.range == 'I' ? p.iu - p.il + 1 : n;
+  const int n = a.n, ldz = n + 2, columns = p.range == 'I' ? p.iu - p.il + 1 : n;
   const char s = p.storage();
-  Solution x{0, n, Values(n), Matrix(n, columns, NAN), Integers(2 * n, -1)};
+  Solution x{0, n, Values(n), Matrix(ldz, columns, NAN), Integers(2 * n, -1)};
   std::vector<const void*> arguments;
   std::deque<Values> arrays;
-  const int ldab = p.kd + 1;
+  const Layout layout{s == 'y'   ? stored::Full
+                      : s == 'p' ? stored::Packed
+                                 : stored::Band,
+                      p.uplo, n, s == 'b' ? p.kd : n};
+  const int ld = layout.ld();
   const auto add = [&](const auto*... pointers) { arguments.insert(arguments.end(), {pointers...}); };
   const auto array = [&](Values values) { return arrays.emplace_back(values).data(); };
   const auto matrix = [&](const Matrix& m) {
-    if (s == 'y') add(array(triangle_of(p.uplo, m).entries), &n);
-    if (s == 'p') add(array(packed(p.uplo, m)));
-    if (s == 'b') add(array(band_storage(p.uplo, m, p.kd).entries), &ldab);
-    if (s == 't') add(array(Tridiagonal(m).d)), add(array(Tridiagonal(m).e));
+    add(array(s == 't' ? Tridiagonal(m).d : layout.store(m)));
+    if (s == 't') add(array(Tridiagonal(m).e));
+    else if (s != 'p') add(&ld);
   };
   if (p.general() && s != 'b') add(&p.type);
   add(&p.job);
@@ -71,10 +74,10 @@ Solution solve(const Problem& p, const Matrix& a, const Matrix& b = {}) {
   for (int i = 0; s == 'b' && i <= p.general(); ++i) add(&p.kd);
   matrix(a);
   if (p.general()) matrix(b);
-  if (s == 'b' && p.selects()) add(array(Values(n * n)), &n);
+  if (s == 'b' && p.selects()) add(array(Values(ldz * n)), &ldz);
   if (p.selects()) add(&p.vl, &p.vu, &p.il, &p.iu, &p.abstol, &x.m);
   if (s != 't' || p.selects()) add(x.w.data());
-  if (s != 'y' || p.selects()) add(x.z.data(), &n);
+  if (s != 'y' || p.selects()) add(x.z.data(), &ldz);
   if (p.method() == 'r') add(x.list.data());
 
   auto [lwork, liwork] = p.lengths(n);
@@ -160,7 +163,7 @@ TEST(SymmetricEigen, EveryDriverSolvesPencils) {
   for (const int n : {1, 2, 33})
     for (const double scale : {1., 1e-170, 1e170})
       for (const int type : {1, 2, 3}) {
-        const Matrix a = scale * band(random_symmetric(n), 3, 3), b = definite(n, 3);
+        const Matrix a = scale * band(random_symmetric(n), 3, 3), b = stored::definite(n, 3);
         const Values all = solve({.driver = "sygv", .type = type}, a, b).w;
         for (const std::string& driver : drivers(true))
           for (const Problem& p : variants({.driver = driver, .type = type}, all)) {

@@ -27,8 +27,7 @@ void expect_similar(const Matrix& a, const Matrix& q, const Matrix& t) {
   EXPECT_LT(ratio(transposed(q) * (q * x) - x, a.n * norm(x)), 3);
 }
 void expect_reduced(const Matrix& a, char uplo, Matrix reflectors, const Tridiagonal& t, const Values& tau) {
-  const Matrix kept = from_triangle(uplo, reflectors);
-  EXPECT_EQ(band(kept, 1, 1), t.full());
+  EXPECT_EQ(band(symmetric(uplo == 'U' ? transposed(reflectors) : reflectors), 1, 1), t.full());
   int info;
   call(dorgtr_, uplo, a.n, reflectors, a.n, tau, Values(a.n), a.n, &info);
   expect_similar(a, reflectors, t.full());
@@ -44,21 +43,21 @@ TEST_F(Reduction, OfFullAndPackedMatrices) {
         Matrix a = random_symmetric(n);
         for (int i = 2; i < n; ++i)
           a(i, 0) = a(0, i) = a(n - 1 - i, n - 1) = a(n - 1, n - 1 - i) = 0;  // tau = 0
-        Matrix r = triangle_of(uplo, a);
+        const Layout layout{way.starts_with("packed") ? stored::Packed : stored::Full, uplo, n};
         Tridiagonal t{Values(n), {}};
-        Values tau(n - 1), ap = packed(uplo, a);
+        Values tau(n - 1), r = layout.store(a);
         const int lwork = way == "no work" ? 1 : 7 * n;
         Wide info = 0;
         {
           std::optional<NoMemory> refused;
           if (way.starts_with("no")) refused.emplace();
-          if (way.starts_with("packed"))
-            call(dsptrd_, uplo, n, ap, t.d, t.e, tau, &info), r = unpacked(uplo, n, ap);
-          else if (way == "dsytd3") call(jorv_lapack_dsytd3, uplo, Wide(n), r, Wide(n), t.d, t.e, tau, &info);
-          else call(dsytrd_, uplo, n, r, n, t.d, t.e, tau, Values(lwork), lwork, &info);
+          if (layout.scheme == stored::Packed) call(dsptrd_, uplo, n, r, t.d, t.e, tau, &info);
+          else if (way == "dsytd3")
+            call(jorv_lapack_dsytd3, uplo, Wide(n), r, Wide(layout.ld()), t.d, t.e, tau, &info);
+          else call(dsytrd_, uplo, n, r, layout.ld(), t.d, t.e, tau, Values(lwork), lwork, &info);
         }
         ASSERT_EQ(info, 0);
-        expect_reduced(a, uplo, r, t, tau);
+        expect_reduced(a, uplo, layout.triangle(r), t, tau);
       }
 }
 
@@ -68,12 +67,13 @@ TEST_F(Reduction, APanelLeavesTheUpdateOfTheRest) {
     for (const char uplo : {'U', 'L'}) {
       const Matrix a = random_symmetric(n);
       const int m = n - nb, rest = uplo == 'U' ? 0 : nb, first = uplo == 'U' ? m : 0;
-      Matrix r = triangle_of(uplo, a), w(n, nb, NAN), both(n, 2 * nb);
+      const Layout packed{stored::Packed, uplo, n};
+      Matrix r = packed.triangle(packed.store(a)), w(n, nb, NAN), both(n, 2 * nb);
       Tridiagonal t{Values(n), {}}, other = t;
-      Values tau(n), ap = packed(uplo, a);
+      Values tau(n), ap = packed.store(a);
       call(dlatrd_, uplo, n, nb, r, n, t.e, tau, w, n);
       call(jorv_lapack_dlatdp, uplo, Wide(n), Wide(nb), ap, other.e, Values(n), both, Wide(n));
-      EXPECT_LT(norm(from_triangle(uplo, unpacked(uplo, n, ap)) - from_triangle(uplo, r)), 1e-9);
+      EXPECT_LT(norm(packed.triangle(ap) - r), 1e-9);
       EXPECT_LT(norm(part(both, rest, 0, m, nb) - part(w, rest, 0, m, nb)), 1e-9);
 
       const Exact half = part(r, rest, first, m, nb) * transposed(part(w, rest, 0, m, nb));
@@ -92,17 +92,15 @@ TEST_F(Reduction, ToStandardForm) {
     for (const char uplo : {'U', 'L'})
       for (const int type : {1, 2}) {
         const Matrix a = random_symmetric(n), x = dense::random(n, 3);
-        const Matrix l(band(dense::random(n, n, 2), n, 0) + (2 + n / 4) * dense::identity(n)),
-            b = triangle_of(uplo, symmetric(l));
+        const Matrix l(band(dense::random(n, n, 2), n, 0) + (2 + n / 4) * dense::identity(n));
         for (const auto routine : {dsygst_, dsygs2_, dspgst_}) {
           SCOPED_TRACE(testing::Message() << n << uplo << type << (routine == dspgst_ ? " packed" : ""));
-          Matrix c = triangle_of(uplo, a);
-          Values ap = packed(uplo, a);
+          const Layout layout{routine == dspgst_ ? stored::Packed : stored::Full, uplo, n};
+          Values r = layout.store(a), b = layout.store(symmetric(l));
           int info;
-          if (routine == dspgst_)
-            call(routine, type, uplo, n, ap, packed(uplo, b), &info), c = unpacked(uplo, n, ap);
-          else call(routine, type, uplo, n, c, n, b, n, &info);
-          c = from_triangle(uplo, c);
+          if (routine == dspgst_) call(routine, type, uplo, n, r, b, &info);
+          else call(routine, type, uplo, n, r, layout.ld(), b, layout.ld(), &info);
+          const Matrix c = layout.symmetric(r);
           const Exact error =
               type == 1 ? l * (c * (transposed(l) * x)) - a * x : transposed(l) * (a * (l * x)) - c * x;
           EXPECT_LT(ratio(error, n * norm(type == 1 ? a : c) * norm(x)), 10);
@@ -118,7 +116,9 @@ TEST_F(Reduction, OfBands) {
         SCOPED_TRACE(testing::Message() << n << " " << kd << job);
         const Matrix a = band(random_symmetric(n), kd, kd),
                      given = job[0] == 'U' ? dense::orthogonal(std::min(n, 50)) : Matrix();
-        Matrix ab = band_storage(job[1], a, kd), start = dense::identity(n);
+        const Layout layout{stored::Band, job[1], n, kd};
+        Values ab = layout.store(a);
+        Matrix start = dense::identity(n);
         for (int j = 0; j < given.n; ++j) std::copy_n(&given.entries[j * given.n], given.n, &start(0, j));
         Matrix q = job[0] == 'U' ? start : Matrix(n, n, NAN);
         Tridiagonal t{Values(n), {}};
@@ -126,10 +126,10 @@ TEST_F(Reduction, OfBands) {
         {
           std::optional<NoMemory> refused;
           if (job.size() > 2) refused.emplace();
-          call(dsbtrd_, job[0], job[1], n, kd, ab, kd + 1, t.d, t.e, q, n, Values(n), &info);
+          call(dsbtrd_, job[0], job[1], n, kd, ab, layout.ld(), t.d, t.e, q, n, Values(n), &info);
         }
         ASSERT_EQ(info, 0);
-        EXPECT_EQ(band(from_band_storage(job[1], ab), 1, 1), t.full());
+        EXPECT_EQ(band(layout.symmetric(ab), 1, 1), t.full());
         if (job[0] != 'N') expect_similar(a, job[0] == 'U' ? Matrix(transposed(start) * q) : q, t.full());
         else if (n < 300) expect_values(eigenvalues(t.full()), eigenvalues(a));
       }
@@ -141,14 +141,17 @@ TEST_F(Reduction, OfBandPencils) {
          {std::pair{0, 0}, {3, 0}, {1, 1}, {4, 4}, {5, 2}, {n - 1, n - 1}, {n + 3, n + 2}})
       for (const char uplo : {'U', 'L'}) {
         SCOPED_TRACE(testing::Message() << n << " " << ka << " " << kb << uplo);
-        const Matrix a = band(random_symmetric(n), ka, ka), b = definite(n, kb);
-        Matrix ab = band_storage(uplo, a, ka), alone = ab, bb = band_storage(uplo, b, kb), x(n, n, NAN);
+        const Matrix a = band(random_symmetric(n), ka, ka), b = stored::definite(n, kb);
+        const Layout wide{stored::Band, uplo, n, ka}, narrow{stored::Band, uplo, n, kb};
+        Values ab = wide.store(a), alone = ab, bb = narrow.store(b);
+        Matrix x(n, n, NAN);
         int info;
-        call(dpbstf_, uplo, n, kb, bb, kb + 1, &info);
-        call(dsbgst_, 'V', uplo, n, ka, kb, ab, ka + 1, bb, kb + 1, x, n, Values(2 * n), &info);
-        call(dsbgst_, 'N', uplo, n, ka, kb, alone, ka + 1, bb, kb + 1, nullptr, 1, Values(2 * n), &info);
-        const Matrix c = from_band_storage(uplo, ab);
-        EXPECT_EQ(from_band_storage(uplo, alone), c);
+        call(dpbstf_, uplo, n, kb, bb, narrow.ld(), &info);
+        call(dsbgst_, 'V', uplo, n, ka, kb, ab, wide.ld(), bb, narrow.ld(), x, n, Values(2 * n), &info);
+        call(dsbgst_, 'N', uplo, n, ka, kb, alone, wide.ld(), bb, narrow.ld(), nullptr, 1, Values(2 * n),
+             &info);
+        const Matrix c = wide.symmetric(ab);
+        EXPECT_EQ(wide.symmetric(alone), c);
         EXPECT_LT(ratio(transposed(x) * b * x - dense::identity(n), n), 30);
         EXPECT_LT(ratio(transposed(x) * a * x - c, n * norm(c)), 30);
       }
@@ -162,22 +165,24 @@ TEST_F(Reduction, InTwoStages) {
         if (n > 100 && job != "V") continue;
         SCOPED_TRACE(testing::Message() << n << " " << kd << uplo << job);
         const Matrix a = random_symmetric(n);
-        Matrix r = triangle_of(uplo, a), q = dense::identity(n);
+        const Wide ld = n + 2;
+        Matrix r(ld, n), q = dense::identity(n);
+        r.entries = Layout{stored::Full, uplo, int(n)}.store(a);
         Tridiagonal t{Values(n), {}};
         double best;
         Wide info;
-        call(jorv_lapack_dsyrdb, job[0], uplo, n, kd, r, n, t.d, t.e, &best, q, n, &best, Wide(-1), &info);
+        call(jorv_lapack_dsyrdb, job[0], uplo, n, kd, r, ld, t.d, t.e, &best, q, n, &best, Wide(-1), &info);
         EXPECT_EQ(best, (3 * kd + 6) * n + (job == "N" ? 0 : 2 * ((kd + 2) * n + 5 * kd * (n + kd))));
         const Wide lwork = job.ends_with("panels") ? (2 * kd + 2) * n : Wide(best);
         {
           std::optional<NoMemory> refused;
           if (job.ends_with("memory")) refused.emplace();
-          call(jorv_lapack_dsyrdb, job[0], uplo, n, kd, r, n, t.d, t.e, Values(n, NAN), q, n,
+          call(jorv_lapack_dsyrdb, job[0], uplo, n, kd, r, ld, t.d, t.e, Values(n, NAN), q, n,
                Values(lwork, NAN), lwork, &info);
         }
         ASSERT_EQ(info, 0);
         if (job == "N") expect_values(eigenvalues(t.full()), eigenvalues(a));
-        else expect_similar(a, job == "U" ? q : r, t.full());
+        else expect_similar(a, job == "U" ? q : part(r, 0, 0, n, n), t.full());
       }
 }
 
@@ -185,10 +190,11 @@ TEST_F(Reduction, TheChaseGivesTheSameBitsOnAnyTeam) {
   const Wide n = 900, kd = 17;
   const Matrix a = band(random_symmetric(n), kd, kd);
   const auto chase = [&](void (*routine)(), char uplo) {
-    const Matrix tight = band_storage(uplo, a, kd);
+    const Layout layout{stored::Band, uplo, n, kd};
+    const Values tight = layout.store(a);
     Matrix ab(2 * kd, n, NAN);
     for (int j = 0; j < n; ++j)
-      std::copy_n(&tight.entries[j * (kd + 1)], kd + 1, &ab(uplo == 'U' ? kd - 1 : 0, j));
+      std::copy_n(&tight[j * layout.ld()], kd + 1, &ab(uplo == 'U' ? kd - 1 : 0, j));
     Values de(2 * n);
     Wide info;
     call(routine, 'N', uplo, n, kd, ab, 2 * kd, de, &de[n], nullptr, Wide(1), Values(8 * kd), 8 * kd, &info);

@@ -6,11 +6,11 @@
 
 #include <string>
 
-#include "support/dense.hpp"
+#include "support/stored.hpp"
 
 namespace spectra {
 
-using dense::Exact, dense::Matrix;
+using dense::Exact, dense::Matrix, stored::Layout;
 using Values = std::vector<double>;
 
 struct Tridiagonal {
@@ -122,43 +122,6 @@ inline std::vector<Named> with_extreme_scales(int n) {
   auto all = hard_matrices(n);
   all.push_back({"tiny", 1e-250 * clustered(n)}), all.push_back({"huge", 1e250 * clustered(n)});
   return all;
-}
-
-// Well conditioned, with kd diagonals on each side.
-inline Matrix definite(int n, int kd) {
-  return Matrix(dense::band(random_symmetric(n, 7), kd, kd) + (2 + 2 * std::min(kd, n)) * dense::identity(n));
-}
-
-// The ways to store a symmetric matrix, and back. What must not be read is NaN.
-inline bool is_stored(char uplo, int i, int j) { return uplo == 'U' ? i <= j : i >= j; }
-inline Matrix triangle_of(char uplo, const Matrix& a) {
-  return dense::made_of(a.n, a.n, [&](int i, int j) { return is_stored(uplo, i, j) ? a(i, j) : NAN; });
-}
-inline Matrix from_triangle(char uplo, const Matrix& a) { return symmetric(uplo == 'U' ? transposed(a) : a); }
-inline Values packed(char uplo, const Matrix& a) {
-  Values ap;
-  for (int j = 0; j < a.n; ++j)
-    for (int i = 0; i < a.n; ++i)
-      if (is_stored(uplo, i, j)) ap.push_back(a(i, j));
-  return Values(ap);
-}
-inline Matrix unpacked(char uplo, int n, const Values& ap) {
-  auto next = ap.begin();
-  return dense::made_of(n, n, [&](int i, int j) { return is_stored(uplo, i, j) ? *next++ : NAN; });
-}
-inline Matrix band_storage(char uplo, const Matrix& a, int kd) {
-  return dense::made_of(kd + 1, a.n, [&](int row, int j) {
-    const int i = j + row - (uplo == 'U' ? kd : 0);
-    return i >= 0 && i < a.n ? a(i, j) : NAN;
-  });
-}
-inline Matrix from_band_storage(char uplo, const Matrix& ab) {
-  return dense::made_of(ab.n, ab.n, [&](int i, int j) {
-    const int distance = std::abs(i - j);
-    return distance >= ab.m ? 0
-           : uplo == 'U'    ? ab(ab.m - 1 - distance, std::max(i, j))
-                            : ab(distance, std::min(i, j));
-  });
 }
 
 inline double residual(const Matrix& a, const Values& w, const Matrix& z) {
