@@ -5,7 +5,8 @@
 #include "support/fortran.hpp"
 #include "support/no_memory.hpp"
 
-extern "C" void dlas2_(), dlasv2_(), dbdsqr_(), dlasdq_(), dlasq1_(), dlasq2_();
+extern "C" void dlas2_(), dlasv2_(), dbdsqr_(), dlasdq_(), dlasq1_(), dlasq2_(), dlasq4_(), dlasq5_(),
+    dlasq6_();
 
 namespace {
 
@@ -150,6 +151,42 @@ TEST(Dqds, NegativeEntriesAreNamedAndTheWorkIsCounted) {
   EXPECT_NEAR(z[2 * n], z[2 * n + 1], 1e-11);
   EXPECT_GT(z[2 * n + 2], n);
   EXPECT_LT(z[2 * n + 2], 12 * n);
+}
+
+TEST(Dqds, ShiftsThatNeedNoEstimate) {
+  const std::vector<double> z(40, 1);
+  const auto shift = [&](int deflated, double dmin, int type) {
+    double tau = 9, g = 0.25;
+    call(dlasq4_, 1, 6, z, 0, 6 + deflated, dmin, 2.0, 3.0, 4.0, 5.0, 6.0, &tau, &type, &g);
+    return std::pair(type, tau);
+  };
+  EXPECT_EQ(shift(0, -0.5, 0), std::pair(-1, 0.5));
+  EXPECT_EQ(shift(0, 1, -2), std::pair(-6, 0.25));
+  EXPECT_EQ(shift(0, 1, -6), std::pair(-6, 0.25 + 0.333 * 0.75));
+  EXPECT_EQ(shift(0, 1, -18), std::pair(-6, 0.08325));
+  EXPECT_EQ(shift(1, 1, 0), std::pair(-9, 0.5));
+  EXPECT_EQ(shift(2, 1, 0), std::pair(-11, 0.75));
+  EXPECT_EQ(shift(3, 1, 0), std::pair(-12, 0.0));
+}
+
+// The driver takes only the first of these in all but the rarest cases.
+TEST(Dqds, EveryTransformLowersTheEigenvaluesByItsShift) {
+  const int n = 7;
+  const Matrix r = random(4, n);
+  for (const int variant : {0, 1, 2})
+    for (const int pp : {0, 1}) {
+      Matrix z = made_of(4, n, [&](int i, int k) { return (i < 2 ? 5 : 1.1) + r(i, k); });
+      const auto values = [&](int set) {
+        return Bidiagonal(n, [&](int k, int e) { return std::sqrt(z(2 * e + set, k)); }).singular_values();
+      };
+      const auto before = values(pp);
+      double tau = variant < 2 ? 0.125 : 0, m[6];
+      if (variant == 2) call(dlasq6_, 1, n, z, pp, m, m + 1, m + 2, m + 3, m + 4, m + 5);
+      else call(dlasq5_, 1, n, z, pp, &tau, 0.0, m, m + 1, m + 2, m + 3, m + 4, m + 5, 1 - variant, 0x1p-52);
+      const auto after = values(1 - pp);
+      for (int i = 0; i < n; ++i) EXPECT_NEAR(after[i] * after[i], before[i] * before[i] - tau, 1e-13);
+      EXPECT_TRUE(m[0] == std::min(m[1], m[3]) && m[1] == std::min(m[2], m[4]) && m[3] == z(1 - pp, n - 1));
+    }
 }
 
 }  // namespace

@@ -257,6 +257,15 @@ TEST_F(Svd, LeastSquaresFindTheRankAndTheShortestSolution) {
     }
 }
 
+TEST_F(Svd, DividedLeastSquaresTellBothLengths) {
+  for (const auto [m, n, work, iwork] : {std::array{10, 10, 1306, 110}, {10, 4, 928, 44}, {4, 10, 948, 44}}) {
+    double length;
+    int integers, rank, info;
+    call(dgelsd_, m, n, 1, 0, m, 0, 10, 0, -1.0, &rank, &length, -1, &integers, &info);
+    EXPECT_EQ(std::pair(int(length), integers), std::pair(work, iwork));
+  }
+}
+
 TEST_F(Svd, LeastSquaresRefuseWhatIsNoNumberAndSolveAZeroMatrix) {
   for (const bool divides : {false, true}) {
     const std::string name = divides ? "DGELSD" : "DGELSS";

@@ -94,8 +94,8 @@ idx merge_levels(idx n, idx leaf) {
 }
 
 void dlasdt(idx n, idx& levels, idx& nodes, Array<idx> centre, Array<idx> nl, Array<idx> nr, idx msub) {
-  levels =
-      n > msub ? merge_levels(n, msub) : idx(std::log2(double(max(1, n)) / double(max(0, msub) + 1))) + 1;
+  // 1 + log2(n / (msub + 1)), cut towards 0: it goes on below 1, where the root is the only node.
+  levels = n > msub ? merge_levels(n, msub) : 2 - std::bit_width(std::size_t((msub + 1) / max(1, n)));
   nodes = (idx{1} << max(1, levels)) - 1;
   const auto halve = [&](idx i, idx first, idx rows) {
     nl(i) = rows / 2, nr(i) = rows - rows / 2 - 1, centre(i) = first + rows / 2;

@@ -27,11 +27,11 @@ Info merge_scaled(idx nl, idx nr, DArray d, double& alpha, double& beta, Array<i
 
 // The centre row takes place 1, so the upper half moves one down; z comes in that order. Then the poles take
 // the places 2 to n in ascending order, and idxp lists first the places that stay, then those that deflate.
-class Deflation {
+class SvdDeflation {
  public:
   // `factor` times the rounding error of the largest entry is negligible; z and d are sorted on return.
-  Deflation(idx nl, idx nr, DArray d, DArray z, DArray dsigma, Array<idx> idxp, Array<idx> merged,
-            Array<idx> idxq, double coupling, double factor)
+  SvdDeflation(idx nl, idx nr, DArray d, DArray z, DArray dsigma, Array<idx> idxp, Array<idx> merged,
+               Array<idx> idxq, double coupling, double factor)
       : nl_(nl), n_(nl + nr + 1), d_(d), z_(z), dsigma_(dsigma), idxp_(idxp), merged_(merged), idxq_(idxq) {
     for (idx i = nl; i >= 1; --i) d(i + 1) = d(i), idxq(i + 1) = idxq(i) + 1;
     for (idx i = nl + 2; i <= n_; ++i) idxq(i) += nl + 1;

@@ -87,8 +87,8 @@ Info dlasd7(idx icompq, idx nl, idx nr, idx sqre, idx& k, DArray d, DArray z, DA
   for (idx i = 1; i <= centre; ++i) z(i % centre + 1) = alpha * std::exchange(vl(i), 0);
   for (idx i = centre + 1; i <= m; ++i) z(i) = beta * std::exchange(vf(i), 0);
   std::rotate(&vf(1), &vf(centre), &vf(centre + 1));
-  const Deflation deflation(nl, nr, d, z, dsigma, idxp, merged, idxq, max(std::fabs(alpha), std::fabs(beta)),
-                            64);
+  const SvdDeflation deflation(nl, nr, d, z, dsigma, idxp, merged, idxq,
+                               max(std::fabs(alpha), std::fabs(beta)), 64);
   deflation.sort(vf), deflation.sort(vl);
 
   if (icompq == 1) givptr = 0;

@@ -125,8 +125,8 @@ Info dlasd2(idx nl, idx nr, idx sqre, idx& k, DArray d, DArray z, double alpha, 
     return bad;
   for (idx i = 1; i <= centre; ++i) z(i % centre + 1) = alpha * vt(i, centre);
   for (idx i = centre + 1; i <= m; ++i) z(i) = beta * vt(i, centre + 1);
-  const Deflation deflation(nl, nr, d, z, dsigma, idxp, merged, idxq, max(std::fabs(alpha), std::fabs(beta)),
-                            8);
+  const SvdDeflation deflation(nl, nr, d, z, dsigma, idxp, merged, idxq,
+                               max(std::fabs(alpha), std::fabs(beta)), 8);
   for (idx j = 2; j <= n; ++j) coltyp(j) = deflation.vector_at(j) <= nl ? UpperHalf : LowerHalf;
   k = deflation.deflate([&](idx i, idx j, double c, double s) {
     const idx x = deflation.vector_at(i), y = deflation.vector_at(j);

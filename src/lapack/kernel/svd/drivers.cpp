@@ -26,7 +26,7 @@ struct Vectors {
 };
 
 struct Problem {
-  Shape shape;
+  SvdShape shape;
   DMat a;
   DArray s;
   Vectors left, right;
@@ -40,7 +40,7 @@ struct Problem {
 // --- the direct route ---
 
 Info by_qr_iteration(const Problem& p, Work work) {
-  const Shape& shape = p.shape;
+  const SvdShape& shape = p.shape;
   const Reduced reduced(shape, p.a, p.s, work);
   const idx columns = p.columns_of_u(), rows = p.rows_of_vt();
   if (is_any(p.left.job, "AS")) dlacpy('L', shape.m, shape.k, p.a, p.left.a);
@@ -77,7 +77,7 @@ Info by_division(const Problem& p, Work work, Array<idx> iwork) {
 // --- the compressed route ---
 
 // Q := Q W or W Q, as many lines at a time as `room` holds.
-void multiply_in_place(Shape shape, DMat q, CMat w, Work room) {
+void multiply_in_place(SvdShape shape, DMat q, CMat w, Work room) {
   const idx k = shape.k;
   for (const Span lines : Steps{{1, shape.l}, min<idx>(room.length / k, 4096)}) {
     const idx rows = shape.tall ? lines.n : k, columns = shape.tall ? k : lines.n;
@@ -92,7 +92,7 @@ void multiply_in_place(Shape shape, DMat q, CMat w, Work room) {
 // area.
 template <class Direct>
 Info compressed(const Problem& p, DMat square, Work work, Direct direct) {
-  const Shape& shape = p.shape;
+  const SvdShape& shape = p.shape;
   const Vectors longer = p.longer();
   const DArray tau = work.p;
   if (Info stop = shape.factor(p.a, tau, work.after(shape.k))) return stop;
@@ -125,7 +125,7 @@ struct Lengths {
 };
 
 Lengths of_dgesvd(const Problem& p, bool compresses, bool small) {
-  const Shape &shape = p.shape, inner = compresses ? shape.square() : shape;
+  const SvdShape &shape = p.shape, inner = compresses ? shape.square() : shape;
   const Length k = shape.k, l = shape.l, usual = max(3 * k + l, 5 * k);
   if (small) return {usual, usual};
   if (k == 0) return {1, 1};
@@ -142,7 +142,7 @@ Lengths of_dgesvd(const Problem& p, bool compresses, bool small) {
   return {usual, max(best, usual)};
 }
 
-Lengths of_dgesdd(const Shape& shape, char job, bool compresses) {
+Lengths of_dgesdd(const SvdShape& shape, char job, bool compresses) {
   const auto [m, n, tall, order, longer] = shape;
   const Length k = order, l = longer, core = job == 'N' ? 7 * k : 3 * k * k + 4 * k;
   if (k == 0) return {1, 1};
@@ -209,7 +209,7 @@ Info dgesvd(char jobu, char jobvt, idx m, idx n, DMat a, DArray s, DMat u, DMat 
 
 Info dgesdd(char jobz, idx m, idx n, DMat a, DArray s, DMat u, DMat vt, DArray work, idx lwork,
             Array<idx> iwork) {
-  const Shape shape{m, n};
+  const SvdShape shape{m, n};
   const char job = upper(jobz);
   const auto vectors = [&](bool longer, DMat own) {
     return job != 'O' ? Vectors{job, own} : longer ? Vectors{'O', a} : Vectors{'S', own};

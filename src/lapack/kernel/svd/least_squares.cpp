@@ -17,7 +17,7 @@ namespace {
 
 struct Problem {
   const char* name;
-  Shape shape;
+  SvdShape shape;
   idx nrhs;
   DMat a, b;
   DArray s;
@@ -37,7 +37,7 @@ struct Problem {
 
   // solver(reduced) turns Q' B into the solution.
   template <class Solver>
-  Info through_bidiagonal(Shape part, DMat x, Work work, Solver solver) const {
+  Info through_bidiagonal(SvdShape part, DMat x, Work work, Solver solver) const {
     const Reduced reduced(part, x, s, work);
     reduced.apply_q('T', nrhs, b, reduced.rest);
     return solver(reduced);
@@ -105,10 +105,10 @@ Info by_division(const Problem& p, const Reduced& r, idx leaf, Array<idx> iwork)
 }
 
 Length best_of_dgelss(const Problem& p) {
-  const Shape& shape = p.shape;
+  const SvdShape& shape = p.shape;
   const auto [m, n, tall, order, longer] = shape;
   const bool factors = p.far_from_square();
-  const Shape inner = factors ? shape.square() : shape;
+  const SvdShape inner = factors ? shape.square() : shape;
   const Length k = order, nrhs = p.nrhs;
   const Length to_apply = asked([&](Work query) {
     dormbr('Q', 'L', 'T', inner.m, p.nrhs, factors ? n : order, p.a, {}, p.b, query.p, query.length);
@@ -126,7 +126,7 @@ Length best_of_dgelss(const Problem& p) {
 Length best_of_dgelsd(const Problem& p, Length solver) {
   const auto [m, n, tall, order, longer] = p.shape;
   const bool factors = p.far_from_square();
-  const Shape inner = factors ? p.shape.square() : p.shape;
+  const SvdShape inner = factors ? p.shape.square() : p.shape;
   const Length k = order, nrhs = p.nrhs;
   const auto nb = [](const char* name, char option, idx n1, idx n2, idx n3 = -1) {
     return Length(ilaenv(BlockSize, name, option, n1, n2, n3));

@@ -23,12 +23,12 @@ Length asked(Routine routine) {
   return Length(answer);
 }
 
-struct Shape {
+struct SvdShape {
   idx m, n;
   bool tall = m >= n;
   idx k = min(m, n), l = max(m, n);
 
-  Shape square() const { return {k, k}; }
+  SvdShape square() const { return {k, k}; }
   // QR or LQ, and the first `count` long vectors of its Q.
   Info factor(DMat a, DArray tau, Work work) const {
     return (tall ? dgeqrf : dgelqf)(m, n, a, tau, work.p, work.length);
@@ -63,12 +63,12 @@ struct Shape {
 
 // A reduced to bidiagonal form; e, tauq and taup stand at the head of the work area.
 struct Reduced {
-  Shape shape;
+  SvdShape shape;
   DMat a;
   Work rest;
   DArray e = rest.take(shape.k), tauq = rest.take(shape.k), taup = rest.take(shape.k);
 
-  Reduced(Shape shape, DMat a, DArray d, Work work) : shape(shape), a(a), rest(work) {
+  Reduced(SvdShape shape, DMat a, DArray d, Work work) : shape(shape), a(a), rest(work) {
     dgebrd(shape.m, shape.n, a, d, e, tauq, taup, rest.p, rest.length);
   }
   char uplo() const { return shape.tall ? 'U' : 'L'; }
