@@ -312,8 +312,8 @@ int32_t HULEventWait(uint32_t count, const Event* event, int32_t timeout, uint32
       if (call.ask(*device, {timeout ? Request::Wait : Request::Poll}, {}, bytes)) {
         end_oldest_task(call, *device, outcome);
       } else if (timeout == 0) {
-        // Not counted after all. Another thread's call may have been meanwhile, so a fault could strike
-        // twice.
+        // Not counted after all. If another thread has met the fault meanwhile, its number must not come
+        // again. twice.
         if (runtime.counters.calls-- == runtime.setup.fault_at) runtime.setup.fault_at = 0;
         return void(call.result = TimedOut);
       }

@@ -114,7 +114,7 @@ OffloadPlan offload_plan(const GemmCall& g) {
 }
 
 bool offloaded(const GemmCall& g) {
-  return g.k >= 1 && g.alpha != 0 && is_large(g) && offload::may_be_on() && offload_dgemm(g, offload_plan(g));
+  return is_large(g) && offload::may_be_on() && g.alpha != 0 && offload_dgemm(g, offload_plan(g));
 }
 
 }  // namespace blas
