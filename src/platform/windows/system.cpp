@@ -10,6 +10,7 @@ void yield() { SwitchToThread(); }
 // A lock of all zeros is a free one.
 static_assert(sizeof(Mutex) >= sizeof(SRWLOCK));
 void Mutex::lock() { AcquireSRWLockExclusive(reinterpret_cast<SRWLOCK*>(state_)); }
+bool Mutex::try_lock() { return TryAcquireSRWLockExclusive(reinterpret_cast<SRWLOCK*>(state_)); }
 void Mutex::unlock() { ReleaseSRWLockExclusive(reinterpret_cast<SRWLOCK*>(state_)); }
 
 static void WINAPI run_function(void* function) { reinterpret_cast<void (*)()>(function)(); }
@@ -42,5 +43,9 @@ void end_process() {
 }
 
 bool libc_is_static() { return false; }
+
+std::int64_t process_id() { return GetCurrentProcessId(); }
+
+bool is_privileged() { return false; }  // an elevated process does not inherit the environment
 
 }  // namespace platform
