@@ -16,7 +16,8 @@ std::intptr_t number(HANDLE handle) { return reinterpret_cast<std::intptr_t>(han
 template <class Byte, class Move>
 bool move_all(HANDLE end, Byte* bytes, std::size_t count, Move move) {
   for (DWORD moved; count > 0; bytes += moved, count -= moved)
-    if (!move(end, bytes, DWORD(std::min<std::size_t>(count, piece)), &moved, nullptr) || moved == 0) return false;
+    if (!move(end, bytes, DWORD(std::min<std::size_t>(count, piece)), &moved, nullptr) || moved == 0)
+      return false;
   return true;
 }
 
@@ -43,15 +44,19 @@ bool Channel::receive(void* bytes, std::size_t count) const {
 }
 
 // The channel is a pipe for both directions, and the device's standard input.
-std::optional<Channel> start_device(std::string program, std::string library, std::vector<std::string> variables) {
+std::optional<Channel> start_device(std::string program, std::string library,
+                                    std::vector<std::string> variables) {
   static std::atomic<int> pipes;
-  const std::string name = R"(\\.\pipe\card)" + std::to_string(GetCurrentProcessId()) + "." + std::to_string(++pipes);
-  const HANDLE own = CreateNamedPipeA(name.c_str(), PIPE_ACCESS_DUPLEX, PIPE_TYPE_BYTE, 1, piece, piece, 0, nullptr);
+  const std::string name =
+      R"(\\.\pipe\card)" + std::to_string(GetCurrentProcessId()) + "." + std::to_string(++pipes);
+  const HANDLE own =
+      CreateNamedPipeA(name.c_str(), PIPE_ACCESS_DUPLEX, PIPE_TYPE_BYTE, 1, piece, piece, 0, nullptr);
   if (own == INVALID_HANDLE_VALUE) return {};
   SECURITY_ATTRIBUTES inherited{sizeof inherited, nullptr, TRUE};
   STARTUPINFOA start{};
   start.cb = sizeof start, start.dwFlags = STARTF_USESTDHANDLES;
-  start.hStdInput = CreateFileA(name.c_str(), GENERIC_READ | GENERIC_WRITE, 0, &inherited, OPEN_EXISTING, 0, nullptr);
+  start.hStdInput =
+      CreateFileA(name.c_str(), GENERIC_READ | GENERIC_WRITE, 0, &inherited, OPEN_EXISTING, 0, nullptr);
   std::string line = "device \"" + library + '"';
   PROCESS_INFORMATION device;
   const bool started = CreateProcessA(program.c_str(), line.data(), nullptr, nullptr, TRUE, 0,

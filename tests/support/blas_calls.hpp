@@ -88,7 +88,8 @@ inline std::vector<Call> all_calls() {
 }
 
 // What two forms of a routine leave of the same data, at the same address: sums may follow it.
-inline std::pair<std::vector<double>, std::vector<double>> results_of(const Call& call, void* one, void* other) {
+inline std::pair<std::vector<double>, std::vector<double>> results_of(const Call& call, void* one,
+                                                                      void* other) {
   const std::string name = call.routine;
   const bool has_result = name.ends_with("dot") || name == "dnrm2" || name == "dasum";
   std::vector<Argument> arguments = parse(call.arguments);

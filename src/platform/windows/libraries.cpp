@@ -15,8 +15,10 @@ HMODULE load_from_path(const char* name) {
   for (const char* folder = list; *(folder += std::strspn(folder, ";"));) {
     const int length = static_cast<int>(std::strcspn(folder, ";"));
     char file[MAX_PATH];
-    if (std::snprintf(file, sizeof file, "%.*s\\%s", length, folder, name) < MAX_PATH && is_regular_file(file))
-      if (const HMODULE library = LoadLibraryExA(file, nullptr, LOAD_WITH_ALTERED_SEARCH_PATH)) return library;
+    if (std::snprintf(file, sizeof file, "%.*s\\%s", length, folder, name) < MAX_PATH &&
+        is_regular_file(file))
+      if (const HMODULE library = LoadLibraryExA(file, nullptr, LOAD_WITH_ALTERED_SEARCH_PATH))
+        return library;
     folder += length;
   }
   return nullptr;

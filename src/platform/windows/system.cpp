@@ -46,6 +46,6 @@ bool libc_is_static() { return false; }
 
 std::int64_t process_id() { return GetCurrentProcessId(); }
 
-bool is_privileged() { return false; }  // an elevated process does not inherit the environment
+bool is_privileged() { return false; }  // no program gets rights from its file
 
 }  // namespace platform

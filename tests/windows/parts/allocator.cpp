@@ -1,0 +1,20 @@
+// A host's allocator that counts its blocks; or, with WITHOUT_CALLOC or NULL_FREE, one that is not whole.
+#include <cstdlib>
+
+extern "C" {
+#define PUBLISH __declspec(dllexport)
+
+PUBLISH int taken_and_freed[2];
+PUBLISH void* (*tervam_malloc_dll)(std::size_t) = [](std::size_t n) {
+  return ++taken_and_freed[0], std::malloc(n);
+};
+PUBLISH void* (*tervam_realloc_dll)(void*, std::size_t) = std::realloc;
+#ifndef WITHOUT_CALLOC
+PUBLISH void* (*tervam_calloc_dll)(std::size_t, std::size_t) = std::calloc;
+#endif
+#ifdef NULL_FREE
+PUBLISH void (*tervam_free_dll)(void*) = nullptr;
+#else
+PUBLISH void (*tervam_free_dll)(void*) = [](void* p) { ++taken_and_freed[1], std::free(p); };
+#endif
+}

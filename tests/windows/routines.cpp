@@ -1,0 +1,44 @@
+// The DLL has the routines, nothing else, and they are those that the other tests judge.
+#include <set>
+
+#include "support/blas_calls.hpp"
+#include "support/dll.hpp"
+#include "support/lapack_routines.hpp"
+#include "support/placed.hpp"
+
+namespace {
+
+// Results that do not follow the addresses of the data, with teams.
+const bool settings = set_variable("JORV_CBWR=AUTO") && set_variable("JORV_NUM_THREADS=2") &&
+                      set_variable("JORV_DYNAMIC=FALSE");
+
+using Names = std::set<std::string>;
+Names set_of(const std::vector<std::string>& names) { return {names.begin(), names.end()}; }
+
+TEST(Dll, ExportsThePublicRoutinesAlone) {
+  Names listed;
+  for (const auto& call : blas_call::all_calls()) listed.insert(call.routine + std::string("_"));
+  for (const auto& routine : lapack_call::routines()) listed.insert(routine.name + "_");
+  EXPECT_EQ(set_of(exported_names(dll::load())), listed);
+}
+
+TEST(Dll, NeedsThreeOthers) {
+  EXPECT_EQ(set_of(imported_dlls(dll::load())), (Names{"KERNEL32.dll", "MSVCR110.dll", "libomp.dll"}));
+}
+
+TEST(Dll, GivesTheBitsOfItsObjects) {
+  for (const auto& call : blas_call::all_calls()) {
+    const std::string name = call.routine;
+    const auto [got, wanted] = results_of(call, dll::routine(name), symbol(name + "_"));
+    EXPECT_EQ(got, wanted) << name << " " << call.arguments;
+  }
+  for (const auto& routine : lapack_call::routines())
+    for (const int n : {7, 70}) {
+      lapack_call::Call<std::int32_t> got(dll::routine(routine.name), routine.arguments(n)),
+          wanted = routine.call(n);
+      EXPECT_EQ(got(), wanted()) << routine.name;
+      EXPECT_TRUE(bits(got.results()) == bits(wanted.results())) << routine.name << " of order " << n;
+    }
+}
+
+}  // namespace
