@@ -32,10 +32,12 @@ bool describe(std::string name, GemmDescriptor& desc) {
 }
 
 TEST(Descriptor, HasItsLayoutAndHoldsTheExportedRoutines) {
-  EXPECT_EQ(offsetof(GemmDescriptor, mb), 16u);
-  EXPECT_EQ(offsetof(GemmDescriptor, a), 88u);
-  EXPECT_EQ(offsetof(GemmDescriptor, copyan), 176u);
-  EXPECT_EQ(offsetof(GemmDescriptor, ker), 248u);
+  if (sizeof(idx) == 8) {  // no host of the 32-bit DLL sees it
+    EXPECT_EQ(offsetof(GemmDescriptor, mb), 16u);
+    EXPECT_EQ(offsetof(GemmDescriptor, a), 88u);
+    EXPECT_EQ(offsetof(GemmDescriptor, copyan), 176u);
+    EXPECT_EQ(offsetof(GemmDescriptor, ker), 248u);
+  }
 
   GemmDescriptor desc, cleared;
   std::memset(&desc, 7, sizeof desc), std::memset(&cleared, 0, sizeof cleared);
