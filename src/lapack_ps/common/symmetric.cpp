@@ -10,7 +10,7 @@ namespace {
 
 #define SET_NAME(set) set,
 enum class Name { PROCESSOR_SETS(SET_NAME) };
-constexpr bool groups_columns = Name::SET != Name::def && Name::SET != Name::avx512_orq;
+constexpr bool groups_columns = Name::SET != Name::def && Set::lanes != 8;
 
 // Which rows of all operands lie on 16-byte boundaries.
 enum Aligned { Unrelated, OddRows, EvenRows };
