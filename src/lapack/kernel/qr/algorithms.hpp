@@ -34,6 +34,17 @@ void apply_unblocked(Side side, Op trans, Reflectors h, CArray tau, idx length, 
 // Whether that takes the steps in their order.
 inline bool longest_first(Side side, Op trans) { return (side == Left) == (trans == Trans); }
 
+// The fastest block for so many lines. A wider one makes better products, but its T costs as much as nb / 4
+// lines.
+inline idx block_width(idx lines) {
+  return lines <= 24     ? 8
+         : lines <= 256  ? 16
+         : lines <= 600  ? 32
+         : lines <= 1200 ? 48
+         : lines <= 2500 ? 64
+                         : 96;
+}
+
 // Blocks of nb steps, the last one shorter, and their triangular factors side by side.
 struct Blocks {
   idx k, nb;

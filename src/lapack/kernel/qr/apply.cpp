@@ -33,13 +33,7 @@ void apply_unblocked(Side side, Op trans, Reflectors h, CArray tau, idx length, 
 void apply_blocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work, idx lwork,
                    idx threads) {
   if (length <= 4 || h.k <= 2) return apply_unblocked(side, trans, h, tau, length, c, work);
-  // The factors T cost nb / 4 lines, and the triangles nb / 2 positions.
-  const idx narrow = min(length, h.n);
-  Blocks blocks{h.k, min(h.k, narrow <= 24     ? 8
-                              : narrow <= 128  ? 16
-                              : narrow <= 512  ? 32
-                              : narrow <= 1500 ? 64
-                                               : 96)};
+  Blocks blocks{h.k, min(h.k, block_width(min(length, h.n)))};
   const Sharing sharing(threads, h.n, length, h.k);
   const idx factors = round_up(blocks.nb * h.k, 8), area = area_size(length, blocks.nb);
   WorkArea memory(factors + sharing.threads * area, work, lwork);

@@ -59,8 +59,7 @@ Route route_for(Shape s, idx most_threads) {
   const idx k = s.k();
   const idx threads =
       idx(std::clamp(double(s.order) * double(s.lines) * double(k) / 2e6, 1.0, double(most_threads)));
-  const idx alone = s.lines <= 128 ? 16 : s.lines <= 512 ? 32 : s.lines <= 1500 ? 64 : 96;
-  if (threads == 1) return {min(alone, k), 1, false};
+  if (threads == 1) return {min(block_width(s.lines), k), 1, false};
   // Too few panels would leave the team waiting for each of them.
   if (s.order >= 512 * threads && s.lines < 64 * threads) return {min<idx>(32, k), threads, false};
   const idx nb = std::clamp<idx>(round_up(s.lines / (5 * max(threads, 8)), 8), 16, 128);

@@ -75,7 +75,7 @@ struct Generation {
 
   void by_blocks(DArray work, idx lwork, idx threads) const {
     if (k <= 2 || double(order) * double(lines) < 600) return by_reflectors(work);
-    Blocks blocks{k, min(k, lines <= 128 ? 16 : lines <= 512 ? 32 : lines <= 1500 ? 64 : 96)};
+    Blocks blocks{k, min(k, block_width(lines))};
     const Sharing sharing(threads, order, lines, k);
     const idx factors = round_up(blocks.nb * k, 8), area = area_size(lines, blocks.nb);
     WorkArea memory(factors + sharing.threads * area, work, lwork);
