@@ -87,9 +87,9 @@ TEST(Factorizations, EveryRouteGivesTheSameFactors) {
                             {11, 10},
                             {33, 33},
                             {130, 65},
-                            {100, 700},
-                            {3000, 45},
-                            {270, 270}}) {
+                            {135, 1400},
+                            {3000, 60},
+                            {300, 300}}) {
     const Matrix a = random(m, n);
     const Factors wanted = factored(forms[0], a, false);
     EXPECT_LT(wanted.residual(a), 30);
@@ -185,7 +185,7 @@ TEST(Factorizations, APanelComesWithItsTriangularFactor) {
 
 TEST(Q, IsAppliedFromBothSidesBothWays) {
   for (const auto [n, k, length] :
-       {std::tuple{1, 1, 1}, {9, 0, 3}, {70, 70, 1}, {33, 33, 11}, {80, 70, 600}, {2100, 40, 20}}) {
+       {std::tuple{1, 1, 1}, {9, 0, 3}, {70, 70, 1}, {33, 33, 11}, {80, 70, 600}, {2600, 40, 20}}) {
     const RandomReflectors h(n, k);
     const Matrix c = random(n, length), qc(reflected(h.v, h.tau, c));
     for (const Form& form : forms)

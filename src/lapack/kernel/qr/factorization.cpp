@@ -57,11 +57,13 @@ struct Route {
 
 Route route_for(Shape s, idx most_threads) {
   const idx k = s.k();
-  const idx threads =
-      idx(std::clamp(double(s.order) * double(s.lines) * double(k) / 2e6, 1.0, double(most_threads)));
-  if (threads == 1) return {min(block_width(s.lines), k), 1, false};
+  const double work = double(s.order) * double(s.lines) * double(k);
+  const idx threads = idx(std::clamp(work / 2e6, 1.0, double(most_threads)));
   // Too few panels would leave the team waiting for each of them.
-  if (s.order >= 512 * threads && s.lines < 64 * threads) return {min<idx>(32, k), threads, false};
+  if (threads > 1 && s.order >= 512 * threads && s.lines < 64 * threads)
+    return {min<idx>(32, k), threads, false};
+  // Panels travel from cache to cache. That pays from as many operations on as in the LU: order 290.
+  if (threads == 1 || work < 2.5e7) return {min(block_width(s.lines), k), 1, false};
   const idx nb = std::clamp<idx>(round_up(s.lines / (5 * max(threads, 8)), 8), 16, 128);
   return {min(nb, k), std::clamp<idx>(s.lines / 32, 1, threads), s.lines >= 64};
 }

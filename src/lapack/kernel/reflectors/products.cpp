@@ -69,9 +69,10 @@ void Products::gram(Uplo uplo, Op trans, idx n, idx k, CMat a, DMat c) const {
 }
 
 Sharing::Sharing(idx most_threads, idx order, idx lines, idx k) {
-  // A thread needs some 50 microseconds of work, and 16 lines or 512 positions for products that are not too
-  // thin.
-  const idx paid = idx(min(double(most_threads), double(order) * double(lines) * double(k) / 5e5));
+  // A team pays from 4e6 multiplications on. Each thread needs some 50 microseconds of them, and 16 lines or
+  // 512 positions for products that are not too thin.
+  const double multiplications = 2 * double(order) * double(lines) * double(k);
+  const idx paid = multiplications < 4e6 ? 1 : idx(min(double(most_threads), multiplications / 1e6));
   const idx by_lines = min(paid, lines / 16), by_positions = min(min(paid, order / 512), Crew::most);
   as_crew = by_positions > 1 && by_positions >= by_lines && lines < 48 * by_positions;
   threads = max(1, as_crew ? by_positions : by_lines);
