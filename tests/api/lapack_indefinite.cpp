@@ -177,14 +177,14 @@ TEST(BunchKaufman, OnlyTheColumnsOfFullStorageTakeANaNForAZero) {
 }
 
 TEST(BunchKaufman, SystemsAreSolvedWithoutAWriteToTheFactor) {
-  for (const Layout& l : both({full(2), full(140), packed(140), full(500), packed(500)})) {
-    const ProgressLog log(l.n == 500 ? 3 : 1);
+  for (const Layout& l : both({full(2), full(140), packed(140), full(700), packed(700)})) {
+    const ProgressLog log(l.n == 700 ? 3 : 1);
     const Matrix a = matrix(l.n, Hollow);
     const Factors f(l, a);
     Guarded memory(f.array.size());
     double* const factor = memory.hold(f.array, false);
     make_read_only(factor, 8 * f.array.size());
-    for (const int nrhs : {1, 7, 8, l.n == 500 ? 25 : 70}) {
+    for (const int nrhs : {1, 7, 8, l.n == 700 ? 25 : 70}) {
       const Matrix b = random(l.n, nrhs, 2);
       Matrix x = b;
       int info = -99;

@@ -5,7 +5,6 @@
 
 #include "blas/blas.hpp"
 #include "lapack/base/progress.hpp"
-#include "lapack/base/worker.hpp"
 #include "lapack/kernel/indefinite/indefinite.hpp"
 #include "lapack/kernel/indefinite/pivots.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
@@ -105,7 +104,8 @@ class Factorization {
 
   // By strips of columns, the tallest first. Their width does not depend on who takes them.
   void update_rest(const Update& update, Span rest) const {
-    const idx threads = Worker{}.shares(rest.n, rest.n / 2, update.k) ? threads_ : 1;
+    // The next panel fetches rows and columns from the caches of all threads: a smaller rest gains nothing.
+    const idx threads = rest.n >= 560 ? threads_ : 1;
     const idx width = is_packed() ? nb_ : rest.n >= 4 * 192 * (threads - 1) ? 192 : 48;
     std::atomic<idx> taken = 0;
     parallel(threads, [&](Team team) {

@@ -21,7 +21,7 @@ void apply(Power power, Side side, Given t, Diag diag, idx m, idx n, double alph
   if (m == 0 || n == 0) return;
   if (b.op == Trans)
     return apply(power, side == Left ? Right : Left, t.transposed(), diag, n, m, alpha, b.transposed());
-  const bool shared = Worker{}.shares(m, n, side == Left ? m : n);
+  const bool shared = Worker{}.shares(m, n, (side == Left ? m : n) / 2);
   const auto routine = power == Inverse ? (shared ? blas::dtrsm : blas::xdtrsm.call)
                                         : (shared ? blas::dtrmm : blas::xdtrmm.call);
   routine(side, t.uplo, t.op, diag, m, n, alpha, t.held, b.held);
@@ -38,8 +38,8 @@ void multiply(idx m, idx n, idx k, double alpha, Given x, Given y, double beta, 
 // C := alpha X X' + beta C
 void square(idx n, idx k, double alpha, Given x, double beta, Result c) {
   if (n == 0) return;
-  (Worker{}.shares(n, n, k) ? blas::dsyrk : blas::xdsyrk.call)(c.uplo, x.op, n, k, alpha, x.held, beta,
-                                                               c.held);
+  (Worker{}.shares(n, n / 2, k) ? blas::dsyrk : blas::xdsyrk.call)(c.uplo, x.op, n, k, alpha, x.held, beta,
+                                                                   c.held);
 }
 
 // B := alpha inv(op(L)) B, with n columns.
