@@ -10,7 +10,7 @@ namespace lapack {
 namespace {
 
 // Below this order the tiles' way from cache to cache takes longer than a team saves.
-constexpr idx worth_a_team = 350;
+constexpr idx worth_a_team = 400;
 
 // The leading n columns in tiles of nb.
 class Tiles {
