@@ -205,8 +205,9 @@ struct LeastSquares {
 
   int run(double* work, int lwork, double rcond) {
     int info, iwork;
-    if (divides) call(dgelsd_, a.m, a.n, b.n, a, a.m, b, b.m, s, rcond, &rank, work, lwork, &iwork, &info);
-    else call(dgelss_, a.m, a.n, b.n, a, a.m, b, b.m, s, rcond, &rank, work, lwork, &info);
+    double* const x = b.n > 0 ? b.data() : s.data();  // never null
+    if (divides) call(dgelsd_, a.m, a.n, b.n, a, a.m, x, b.m, s, rcond, &rank, work, lwork, &iwork, &info);
+    else call(dgelss_, a.m, a.n, b.n, a, a.m, x, b.m, s, rcond, &rank, work, lwork, &info);
     return info;
   }
   int run(Room room, double rcond = 1e-6) {
