@@ -1,4 +1,5 @@
 // The generalized eigenproblem, and the generalized singular value decomposition.
+#include "support/progress_log.hpp"
 #include "support/schur_forms.hpp"
 
 extern "C" {
@@ -6,6 +7,7 @@ void dggev_(), dggevx_(), dgegs_(), dggbal_(), dggbak_(), dgghrd_(), dhgeqz_(), 
     dlagv2_();
 void dtgex2_(), dtgexc_(), dtgsen_(), dtgsna_(), dtgsyl_(), dtgsy2_(), dlatdf_(), dggsvd_(), dlags2_(),
     dtgsja_();
+void dgeqrf_();
 void xerbla_(const char*, const int*, int) {}  // INFO tells enough
 }
 
@@ -116,6 +118,16 @@ TEST(Pencils, HaveASchurFormAndVectors) {
 TEST(Pencils, WithoutMemory) {
   const NoMemory none;
   Pencil{random(100, 100), random(100, 100, 2)}.with_vectors("VV").expect_vectors();
+}
+
+TEST(Pencils, EndWhenTheFactorizationOfBIsStopped) {
+  Pencil x{random(200, 200), random(200, 200, 2)};
+  call(dgeqrf_, 1, 1, x.q, 1, x.w.re, x.w.im, 1, &x.info);  // connects the handler
+  for (int driver = 0; driver < 3; ++driver) {
+    const ProgressLog stops(1, 1);
+    Pencil y = x;
+    EXPECT_EQ((driver == 0 ? y.by_driver() : y.with_vectors("VV", driver == 1 ? 0 : 'P')).info, -1025);
+  }
 }
 
 TEST(Pencils, OfAnyScale) {

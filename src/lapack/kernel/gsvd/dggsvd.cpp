@@ -78,7 +78,7 @@ Info dggsvp(char jobu, char jobv, char jobq, idx m, idx p, idx n, DMat a, DMat b
 
   const idx before = n - l;
   k = compression.factor(m, before, a, tola, {columns_of_q});
-  dorm2r('L', 'T', m, l, min(m, before), a, tau, a.from(1, before + 1), work);
+  if (m > 0) dorm2r('L', 'T', m, l, min(m, before), a, tau, a.from(1, before + 1), work);
   if (wantu) compression.form_u(m, before, a, u);
   compression.gather(m, before, k, a, {columns_of_q});
 
@@ -104,6 +104,7 @@ Info dggsvd(char jobu, char jobv, char jobq, idx m, idx n, idx p, idx& k, idx& l
     for (const DArray x : {alpha, beta}) std::fill_n(x.p, n, std::numeric_limits<double>::quiet_NaN());
     return 1;
   }
+  // The order of the factors keeps them in range.
   const auto tolerance = [&](idx rows, double norm) {
     const double size = double(max(rows, n));
     return norm > 1 ? size * (norm * dlamch('P')) : size * max(norm, dlamch('S')) * dlamch('P');

@@ -60,7 +60,7 @@ struct Jacobi {
            snv, csq, snq);
     if (j <= rows) blas::xdrot(l, a.right(k + j, 1), a.right(k + i, 1), csu, snu);
     blas::xdrot(l, b.right(j, 1), b.right(i, 1), csv, snv);
-    blas::xdrot(min(k + l, m), a.down(1, j), a.down(1, i), csq, snq);
+    if (m > 0) blas::xdrot(min(k + l, m), a.down(1, j), a.down(1, i), csq, snq);
     blas::xdrot(l, b.down(1, j), b.down(1, i), csq, snq);
     if (row <= rows) a(k + row, column) = 0;
     b(row, column) = 0;
@@ -151,16 +151,9 @@ Info dtgsja(char jobu, char jobv, char jobq, idx m, idx p, idx n, idx k, idx l, 
     if (is(job, 'I')) dlaset('A', order, order, 0, 1, x);
     return is(job, 'N') ? DMat{} : x;
   };
-  const Jacobi jacobi{m,
-                      p,
-                      n,
-                      k,
-                      l,
-                      a.from(1, n - l + 1),
-                      b.from(1, n - l + 1),
-                      prepared(jobu, m, u),
-                      prepared(jobv, p, v),
-                      prepared(jobq, n, q)};
+  if (m > 0) a = a.from(1, n - l + 1);  // an empty matrix may have no address
+  if (p > 0) b = b.from(1, n - l + 1);
+  const Jacobi jacobi{m, p, n, k, l, a, b, prepared(jobu, m, u), prepared(jobv, p, v), prepared(jobq, n, q)};
   for (ncycle = 1;; ++ncycle) {
     if (ncycle > most_cycles) return 1;
     const bool upper = ncycle % 2 == 1;
