@@ -237,24 +237,34 @@ void dsyr2k_nb(Uplo uplo, const char*, idx m, idx k, idx n, const double*, CMat 
 
 // --- the product of the blocked reductions, which is half their work and reads the whole matrix ---
 
+// Column j, as if it began at row 1.
+INLINE Contiguous whole_column(const lapack::Triangle& a, idx j) {
+  return {a.p + a.first + (j - 1) * (a.step - 1) + j * (j - 1) / 2 * a.bend};
+}
+
+// The columns j to j + K - 1. Those from `next` on will follow, unless that is 0.
 template <int K>
-INLINE void add_columns_twice(const lapack::Triangle& a, idx j, bool by_address, Contiguous x,
+INLINE void add_columns_twice(const lapack::Triangle& a, idx j, idx next, bool by_address, Contiguous x,
                               Run<double> y) {
-  const idx top = a.uplo == Upper ? 1 : j + K, count = a.uplo == Upper ? j - 1 : a.n - top + 1;
+  const auto top_of = [&](idx j) { return a.uplo == Upper ? 1 : j + K; };
+  const idx top = top_of(j), count = a.uplo == Upper ? j - 1 : a.n - top + 1;
   Contiguous whole[K], beside[K];
   double t[K], s[K];
-  for (int k = 0; k < K; ++k) {
-    const idx c = j + k;
-    whole[k] = {a.p + a.first + (c - 1) * (a.step - 1) + c * (c - 1) / 2 * a.bend};
-    beside[k] = whole[k].from(top), t[k] = x(c);
-  }
+  for (int k = 0; k < K; ++k)
+    whole[k] = whole_column(a, j + k), beside[k] = whole[k].from(top), t[k] = x(j + k);
   UNROLLED for (int k = 0; k < K; ++k) {
     s[k] = y(j + k);
     UNROLLED for (int i = 0; i < K; ++i) s[k] =
         madd((a.uplo == Upper) == (i < k) ? whole[k](j + i) : whole[i](j + k), t[i], s[k]);
   }
-  sweep<Chain, GroupSum>(count, beside, t, y.from(top), x.from(top), s,
-                         by_address ? lead_for_speed(count, beside[0].p) : 0);
+  const idx lead = by_address ? lead_for_speed(count, beside[0].p) : 0;
+  Sweep<Chain, GroupSum, 1, K, Contiguous, Run<double>, Contiguous> pass(count, beside, t, y.from(top),
+                                                                         x.from(top), s, lead, 0);
+  if (next > 0) {
+    const idx jump = &whole_column(a, next)(top_of(next)) - &beside[0](count + 1);
+    for (idx i = 1; pass.has_step(); i += 8) fetch_ahead(i, count, beside, jump), pass.step();
+  }
+  pass.finish(s);
   for (int k = 0; k < K; ++k) y(j + k) = s[k];
 }
 
@@ -265,9 +275,12 @@ void add_product(const lapack::Triangle& a, idx first, idx last, bool backwards,
   // The columns that are left over are the shortest.
   const idx grouped = a.uplo == Upper ? first + left_over : first,
             single = a.uplo == Upper ? first : first + groups * K;
-  for (idx g = 0; g < groups; ++g)
-    add_columns_twice<K>(a, grouped + K * (backwards ? groups - 1 - g : g), by_address, {x.p}, {y.p});
-  SINGLY for (idx j = single; j < single + left_over; ++j) add_columns_twice<1>(a, j, false, {x.p}, {y.p});
+  // Asking ahead gains a third once the triangle has outgrown the nearer caches. The lines are to stay there.
+  const bool far = a.n > 1000;
+  const idx step = backwards ? -K : K;
+  for (idx g = 1, j = grouped + (backwards ? K * (groups - 1) : 0); g <= groups; ++g, j += step)
+    add_columns_twice<K>(a, j, g < groups && far ? j + step : 0, by_address, {x.p}, {y.p});
+  SINGLY for (idx j = single; j < single + left_over; ++j) add_columns_twice<1>(a, j, 0, false, {x.p}, {y.p});
 }
 
 }  // namespace
