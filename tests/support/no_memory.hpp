@@ -1,6 +1,7 @@
 // While one of these lives the library gets no work memory, and what it reports about that is kept.
 #pragma once
 
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -25,6 +26,8 @@ class NoMemory {
 
  private:
   static void keep(const char* name, const std::int32_t* code, std::int32_t length) {
+    static std::mutex one_at_a_time;  // every member of a team may report
+    const std::lock_guard lock(one_at_a_time);
     if (*code == 1089) reports.emplace_back(name, length);
   }
   const decltype(tervam_malloc) allocator_ = tervam_malloc;
