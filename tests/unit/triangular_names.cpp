@@ -95,6 +95,8 @@ TEST(TriangularNames, InnerRoutines) {
           Matrix expected = found.fill([](idx, idx) { return inexact(); });
           Model model(set, l, found.m, found.n, a.mat(), expected.mat());
           inner.model(model, 0.3);
+          // Only the leaves on the left ask for the U. For the others all but N is a unit diagonal.
+          if (l.diag == Unit && inner.sides != "L" && order % 2 == 1) l.diag = Diag('X');
           call(set, inner, l, 0.3, a, found);
           ASSERT_TRUE(same(found, expected));
         });

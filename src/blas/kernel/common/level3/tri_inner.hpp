@@ -11,30 +11,31 @@ using Routine = void(const Block&, double alpha);
 
 // The arguments of DTRSM. `clears`: an alpha of 0 clears B; otherwise it is a factor like any other.
 template <Routine f, bool clears>
-void named(Side side, Uplo uplo, Op op, Diag diag, idx m, idx n, double alpha, CMat a, DMat b) {
-  if (needs_triangle(m, n, clears ? alpha : 1, b)) f(block_of(side, uplo, op, diag, m, n, a, b), alpha);
+void named(Side side, Uplo uplo, Op op, char diag, idx m, idx n, double alpha, CMat a, DMat b) {
+  if (needs_triangle(m, n, clears ? alpha : 1, b))
+    f(block_of(side, uplo, op, unit_unless_n(diag), m, n, a, b), alpha);
 }
 // Alpha has been applied, and is not read.
 template <Routine f>
-void alpha_unread(Side side, Uplo uplo, Op op, Diag diag, idx m, idx n, const double*, CMat a, DMat b) {
+void alpha_unread(Side side, Uplo uplo, Op op, char diag, idx m, idx n, const double*, CMat a, DMat b) {
   named<f, false>(side, uplo, op, diag, m, n, 1, a, b);
 }
 
-// Three letters stand in the name.
+// Three letters stand in the name. The leaves on the left look for the U.
 template <Side side, Uplo uplo, Op op>
 struct Member {
   template <Routine f, bool clears>
-  static void named(Diag diag, idx m, idx n, double alpha, CMat a, DMat b) {
-    tri::named<f, clears>(side, uplo, op, diag, m, n, alpha, a, b);
+  static void named(char diag, idx m, idx n, double alpha, CMat a, DMat b) {
+    tri::named<f, clears>(side, uplo, op, side == Left ? char(as<Diag>(diag)) : diag, m, n, alpha, a, b);
   }
   template <Routine f>
-  static void without_alpha(Diag diag, idx m, idx n, CMat a, DMat b) {
+  static void without_alpha(char diag, idx m, idx n, CMat a, DMat b) {
     named<f, false>(diag, m, n, 1, a, b);
   }
   // A product with all its levels, on the host's areas.
-  static void on_areas(Diag diag, idx m, idx n, CMat a, DMat b, double* packed, void*, double* panel) {
+  static void on_areas(char diag, idx m, idx n, CMat a, DMat b, double* packed, void*, double* panel) {
     if (m < 1 || n < 1) return;
-    const Block t = block_of(side, uplo, op, diag, m, n, a, b);
+    const Block t = block_of(side, uplo, op, unit_unless_n(diag), m, n, a, b);
     sweep<Job::multiply>(t, cuts_of<Job::multiply>(t).level, 1, {packed, panel, host_width<Job::multiply>});
   }
 };
@@ -79,8 +80,8 @@ void leaf_product(const Block& t, double alpha) {
                            const idx& m, const idx& n, const double& alpha, idx lda, const double* a,        \
                            idx ldb, double* b) {                                                             \
     if (m < 1 || n < 1) return;                                                                              \
-    const tri::Block t =                                                                                     \
-        tri::block_of(as<Side>(side), as<Uplo>(uplo), as<Op>(op), as<Diag>(diag), m, n, {a, lda}, {b, ldb}); \
+    const tri::Block t = tri::block_of(as<Side>(side), as<Uplo>(uplo), as<Op>(op), tri::unit_unless_n(diag), \
+                                       m, n, {a, lda}, {b, ldb});                                            \
     if (t.order <= TriFacts::small_left) tri::multiply_small<TriFacts::small_trees>(t, alpha, false);        \
   }
 

@@ -8,6 +8,10 @@ namespace {
 
 namespace tri {
 
+// Most inner routines look for the N; the leaves of a solve and some packers look for the U, as `as<Diag>`
+// does.
+INLINE Diag unit_unless_n(char diag) { return is(diag, 'N') ? NonUnit : Unit; }
+
 // A host's panel has room for so many right-hand sides.
 template <Job job>
 constexpr idx host_width = job == Job::solve ? 2 * W : 8;
@@ -48,8 +52,9 @@ void host_levels(const Block& t, double alpha, const Level* level, const Level* 
                            double* b, const idx& ldb, idx level, [[maybe_unused]] const idx* last,           \
                            const TriFacts::Level* levels) {                                                  \
     if (m < 1 || n < 1) return;                                                                              \
-    const tri::Block t = tri::block_of(side, upper ? Upper : Lower, not_transposed ? NoTrans : Trans,        \
-                                       as<Diag>(diag), m, n, {a, lda}, {b, ldb});                            \
+    const Diag kind = job == tri::Job::solve ? as<Diag>(diag) : tri::unit_unless_n(diag);                    \
+    const tri::Block t = tri::block_of(side, upper ? Upper : Lower, not_transposed ? NoTrans : Trans, kind,  \
+                                       m, n, {a, lda}, {b, ldb});                                            \
     const double factor = job == tri::Job::multiply && side == Right ? *alpha : 1;                           \
     call;                                                                                                    \
   }
@@ -73,7 +78,7 @@ void host_pack_for_solve(Side side, Uplo uplo, Op op, Diag diag, idx n, CMat a, 
 template <bool divide>
 void host_pack_by_letters(Side side, char uplo, char op, char diag, idx n, CMat a, double* packed) {
   host_pack_for_solve<divide>(side, is(uplo, 'L') ? Lower : Upper, is(op, 'T') ? Trans : NoTrans,
-                              is(diag, 'N') ? NonUnit : Unit, n, a, packed);
+                              unit_unless_n(diag), n, a, packed);
 }
 
 inline void host_pack_for_product(char uplo, Op op, Diag diag, idx n, CMat a, double* packed) {
