@@ -4,9 +4,12 @@
 
 #include "lapack/base/band.hpp"
 #include "lapack/kernel/norms/norms.hpp"
+#include "lapack_ps/norms.hpp"
 
 namespace lapack {
 namespace {
+
+constexpr idx worth_a_kernel = 16;  // entries of a column
 
 // f(row, magnitude) for every entry.
 template <class F>
@@ -30,7 +33,11 @@ double norm_of(char norm, idx m, idx n, bool unit, DArray work, Stored column) {
     }
   } else if (is(norm, 'I')) {
     for (idx i = 1; i <= m; ++i) work(i) = i <= ones;
-    for (idx j = 1; j <= n; ++j) each(column(j), [&](idx i, double x) { work(i) += x; });
+    for (idx j = 1; j <= n; ++j) {
+      const Column entries = column(j);
+      if (entries.n >= worth_a_kernel) ps::add_magnitudes(entries.n, 1, entries.p, work.from(entries.row));
+      else each(entries, [&](idx i, double x) { work(i) += x; });
+    }
     for (idx i = 1; i <= m; ++i) largest.take(work(i));
   } else if (is_any(norm, "FE")) {
     double scale = unit, sum = unit ? double(ones) : 1;
