@@ -51,6 +51,25 @@ TEST(Dgeequ, BringsRowsAndColumnsNearOne) {
   EXPECT_EQ(empty.amax, 0);
 }
 
+// Columns of several vectors and a rest. Each row has its largest entry in column 1, each other column in a
+// row of its own, with a NaN before or behind it.
+TEST(Dgeequ, FindsTheLargestEntryWhereverItStands) {
+  const int m = 19, n = m + 1;
+  Vector a(m * n, 1);
+  for (int i = 0; i < m; ++i) {
+    a[i] = -std::ldexp(64, i), a[i + (i + 1) * m] = -std::ldexp(16, i);
+    a[(i + 8) % m + (i + 1) * m] = nan;
+  }
+  const Scales found(dgeequ_, m, n, a);
+  for (int i = 0; i < m; ++i) EXPECT_EQ(found.r[i], std::ldexp(1, -6 - i));
+  for (int j = 0; j < n; ++j) EXPECT_EQ(found.c[j], j == 0 ? 1 : 4);
+
+  Vector scaled(m * n, 1);
+  char equed = '?';
+  call(dlaqge_, m, n, scaled, m, found.r, found.c, 0.0, 0.0, 1.0, &equed);
+  for (int k = 0; k < m * n; ++k) ASSERT_EQ(scaled[k], found.r[k % m] * found.c[k / m]);
+}
+
 TEST(Dlaqge, ScalesWhereItIsWorthIt) {
   struct Case {
     double rowcnd, colcnd, amax;

@@ -18,7 +18,7 @@ struct Banded {
   idx m, n, kl, ku;
   Mat<T> a;
 
-  Column column(idx j) const {
+  INLINE Column column(idx j) const {
     const idx top = max<idx>(1, j - ku);
     return {&a(top, j), top, max<idx>(0, min(m, j + kl) - top + 1)};
   }

@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "lapack/base/band.hpp"
 #include "lapack/kernel/condition/expert.hpp"
+#include "lapack_ps/scaling.hpp"
 
 namespace lapack {
 namespace {
@@ -39,15 +39,11 @@ Info equilibrate(bool powers, Banded<const double> a, DArray r, DArray c, double
     return 0;
   }
 
-  for (idx i = 1; i <= m; ++i) r(i) = 0;
-  for (idx j = 1; j <= n; ++j) a.each_in_column(j, [&](idx i, double x) { r(i) = max(r(i), std::abs(x)); });
+  ps::row_maxima(a, r);
   if (powers) round_to_powers(m, r);
   if (const idx zero = invert(m, r, amax, rowcnd)) return zero;
 
-  for (idx j = 1; j <= n; ++j) {
-    c(j) = 0;
-    a.each_in_column(j, [&](idx i, double x) { c(j) = max(c(j), std::abs(x) * r(i)); });
-  }
+  ps::column_maxima(a, r, c);
   if (powers) round_to_powers(n, c);
   double most;
   if (const idx zero = invert(n, c, most, colcnd)) return m + zero;
@@ -58,8 +54,7 @@ char scale(Banded<double> a, CArray r, CArray c, double rowcnd, double colcnd, d
   if (a.m <= 0 || a.n <= 0) return 'N';
   const bool rows = worth_scaling(rowcnd, amax), columns = worth_scaling(colcnd);
   if (!rows && !columns) return 'N';
-  for (idx j = 1; j <= a.n; ++j)  // the rows first: the product of both factors may overflow
-    a.each_in_column(j, [&](idx i, double& x) { x = (rows ? r(i) : 1) * x * (columns ? c(j) : 1); });
+  ps::scale_rows_and_columns(a, rows ? r.p : nullptr, columns ? c.p : nullptr);
   return rows && columns ? 'B' : rows ? 'R' : 'C';
 }
 
