@@ -4,6 +4,7 @@
 
 #include "blas/kernel/common/gemm/blocked.hpp"
 #include "blas/kernel/common/level2/sweep.hpp"
+#include "blas/kernel/common/stack.hpp"
 
 namespace {
 
@@ -75,7 +76,7 @@ template <int K, class Start, class Finish>
 template <int K>
 [[gnu::noinline]] void shallow_product(const BlockedCall& g) {
   constexpr idx room = 8192, most = min<idx>(2048, room / K / 8 * 8);
-  alignas(64) double copy[K * most + 8];
+  double* const copy = ON_STACK(K * round_up(min(g.m, most), 8) + 8);
   const auto [beta, factor, chained, zero] = g.into;
   for (idx i = 0; i < g.m; i += most) {
     const DMat c = g.c.from(i + 1, 1);

@@ -4,6 +4,7 @@
 
 #include "blas/kernel/common/gemm/blocked.hpp"
 #include "blas/kernel/common/gemm/thin_tile.hpp"
+#include "blas/kernel/common/stack.hpp"
 
 namespace {
 
@@ -35,7 +36,7 @@ class ThinProduct {
   }
 
  private:
-  static constexpr idx room = 8192;  // doubles on the stack, for a piece of y and the sums
+  static constexpr idx room = 8192;  // the most doubles on the stack, for a piece of y and the sums
 
   // The size of the fewest equal shares of n that have up to `most`.
   INLINE static idx even_share(idx n, idx most) { return n <= most ? n : (n - 1) / ((n - 1) / most + 1) + 1; }
@@ -102,8 +103,9 @@ class ThinProduct {
 
   // Whole bands from line i on. The first `done` lines are there only to fill one.
   [[gnu::noinline]] void multiply_lines(idx i, idx lines, idx done) const {
-    alignas(64) double y[room];
-    const DMat totals{y + room_of_y(), lines};
+    const idx size_of_y = min(room_of_y(), few_ * round_up(k_, 8));
+    double* const y = ON_STACK(size_of_y + columns_of_sums() * lines);
+    const DMat totals{y + size_of_y, lines};
     for (idx j = 0; j < few_; ++j) {
       const DVec c = of_c(i, j);
       for (idx r = 1; r <= lines; ++r) totals(r, j + 1) = into_.beta == 0 ? into_.zero : into_.beta * c(r);

@@ -1,6 +1,7 @@
 // Symmetric updates of rank k and 2k.
 #pragma once
 
+#include "blas/kernel/common/stack.hpp"
 #include "sym_facts.hpp"
 
 namespace {
@@ -14,11 +15,8 @@ constexpr idx square = 128;
 
 template <bool Rank2k>
 [[gnu::noinline]] void update_square(const Update& u, idx n) {
-  // No more than this order needs: every page of a frame is touched, and all 32 take twice as long as
-  // order 4.
   const idx ld = round_up(n, 8);
-  void* memory = __builtin_alloca_with_align(ld * n * sizeof(double), 64 * 8 /* bits */);
-  const DMat w{static_cast<double*>(memory), ld}, c = u.c;
+  const DMat w{ON_STACK(ld * n), ld}, c = u.c;
   const double beta = u.beta;
   blas::SET::gemm.xdgemm(u.trans, other(u.trans), n, n, u.k, u.alpha, u.a, u.b, 0, w);
   each_square(u.uplo, n, [&]<int L>(idx i, idx j) {
