@@ -108,8 +108,6 @@ Info dpotrf(char uplo, idx n, DMat a) {
   return cholesky.failed_column() > 0 ? cholesky.failed_column() : stopped;
 }
 
-Info ao_dpotrf(char uplo, idx n, DMat a) { return dpotrf(uplo, n, a); }
-
 Info dpotf2(char uplo, idx n, DMat a) {
   if (Info bad = first_wrong("DPOTF2", {letter<Uplo>(uplo, 1), size(n, 2), holds(a, n, 4)})) return bad;
   return CholeskyBlocks{as<Uplo>(uplo), {}}.factor_leaf(n, a);

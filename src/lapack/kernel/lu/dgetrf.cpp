@@ -27,16 +27,6 @@ idx tuned_piece_end(idx m, Span block, idx j) {
   }
 }
 
-// A report after every piece of the tuned panels, and of the one block of columns behind them.
-Progress reports(idx m, Panels tuned, idx offset = 0) {
-  const auto next = [m, tuned](idx j) {
-    if (j >= tuned.n) return j;
-    if (j >= tuned.factored) return tuned_piece_end(m, {tuned.factored, tuned.n - tuned.factored}, j);
-    return tuned_piece_end(m, {round_down(j, tuned.nb), tuned.nb}, j);
-  };
-  return {"DGETRF", next, offset};
-}
-
 // As many of the threads as the work pays for. Below order 370 the panels' way from cache to cache took about
 // as long as a team saved.
 bool pays_for_threads(const LuFactorization& lu) {
@@ -46,20 +36,8 @@ idx team_size(const LuFactorization& lu, idx threads) {
   return pays_for_threads(lu) ? min(threads, lu.n / 48) : 1;
 }
 
-// Every panel before column `end` takes the interchanges that came after it.
-void interchange_left(const LuFactorization& lu, idx end, idx nb, idx threads) {
-  const idx steps = min(lu.m, lu.n);
-  std::atomic<idx> taken = 0;
-  parallel(threads, [&](Team) {
-    for (idx from; (from = taken.fetch_add(nb)) < end;) {
-      const idx right = min(from + nb, end);
-      lu.interchange({right, steps - right}, {from, right - from});
-    }
-  });
-}
-
 bool as_one_block(LuFactorization& lu, Worker caller, idx offset = 0) {
-  lu.progress = reports(lu.m, {lu.n, 0, lu.n}, offset);
+  lu.progress = lu_reports(lu.m, {lu.n, 0, lu.n}, offset);
   return lu.factor({0, lu.n}, caller);
 }
 
@@ -67,9 +45,9 @@ bool in_lockstep(LuFactorization& lu, idx threads, Worker caller, idx offset = 0
   const idx steps = min(lu.m, lu.n), nb = ask(lu, BlockSize, 'P');
   if (nb >= steps) return as_one_block(lu, caller, offset);
   const idx end = round_down(steps - 1, nb), team = team_size(lu, threads);
-  lu.progress = reports(lu.m, {steps, end, nb}, offset);
+  lu.progress = lu_reports(lu.m, {steps, end, nb}, offset);
   if (!factor_in_lockstep(lu, {lu.n, steps, nb}, team, caller)) return false;
-  interchange_left(lu, end, nb, team);
+  lu.interchange_left(end, nb, team);
   return true;
 }
 
@@ -84,7 +62,7 @@ bool factor(LuFactorization& lu) {
   const idx tuned = lockstep ? ask(lu, BlockSize, 'P') : ask(lu, BlockSize, ' ', threads);
   if (tuned >= steps) return lu.factor({0, lu.n}, {});  // without reports
   const idx end = round_down(steps - 1, tuned);
-  lu.progress = reports(lu.m, {lu.n, end, tuned});
+  lu.progress = lu_reports(lu.m, {lu.n, end, tuned});
 
   const idx team = team_size(lu, threads);
   if (team <= 1) return lu.factor({0, lu.n}, {.alone = !pays_for_threads(lu)});
@@ -93,19 +71,26 @@ bool factor(LuFactorization& lu) {
   QueuedPanels queue({lu.n, end, nb});
   if (!queue) return in_lockstep(lu, threads, {});
   if (!queue.factor(lu, team, {.alone = true}) || !lu.factor({end, lu.n - end}, {})) return false;
-  interchange_left(lu, end, nb, team);
+  lu.interchange_left(end, nb, team);
   return true;
 }
 
 }  // namespace
+
+Progress lu_reports(idx m, Panels tuned, idx offset) {
+  const auto next = [m, tuned](idx j) {
+    if (j >= tuned.n) return j;
+    if (j >= tuned.factored) return tuned_piece_end(m, {tuned.factored, tuned.n - tuned.factored}, j);
+    return tuned_piece_end(m, {round_down(j, tuned.nb), tuned.nb}, j);
+  };
+  return {"DGETRF", next, offset};
+}
 
 Info dgetrf(idx m, idx n, DMat a, Array<idx> ipiv) {
   if (m <= 0 || n <= 0) return 0;
   LuFactorization lu{m, n, a, ipiv};
   return factor(lu) ? lu.zero : stopped;
 }
-
-Info ao_dgetrf(idx m, idx n, DMat a, Array<idx> ipiv) { return dgetrf(m, n, a, ipiv); }
 
 Info dgetf2(idx m, idx n, DMat a, Array<idx> ipiv) {
   LuFactorization lu{m, n, a, ipiv};

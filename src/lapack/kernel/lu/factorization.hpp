@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/team.hpp"
+#include "lapack/base/look_ahead.hpp"
 #include "lapack/base/progress.hpp"
 #include "lapack/base/worker.hpp"
 
@@ -22,11 +23,16 @@ struct LuFactorization {
   void update(Span panel, Span columns, Worker worker) const;
   // The interchanges of the steps, in some columns.
   void interchange(Span steps, Span columns) const;
+  // Every panel before column `end` takes the interchanges that came after it.
+  void interchange_left(idx end, idx nb, idx threads) const;
 
  private:
   bool factor_by_panels(Span block, idx nb, Worker worker);
   void factor_leaf(Span block);
 };
+
+// A report after every piece of the tuned panels, and of the one block of columns behind them.
+Progress lu_reports(idx m, Panels tuned, idx offset = 0);
 
 // What a factored panel l, m x k, does to n columns that have its interchanges; on the calling thread.
 void eliminate_beside(idx m, idx n, idx k, CMat l, DMat b);

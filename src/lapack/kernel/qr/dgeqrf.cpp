@@ -108,9 +108,6 @@ Info dgerqf(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork) {
   return wrong ? wrong : mirrored("DGERQF", RQ, m, n, a, tau, work, lwork);
 }
 
-Info ao_dgeqrf(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork) {
-  return dgeqrf(m, n, a, tau, work, lwork);
-}
 Info ao_dgeqlf(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork) {
   return dgeqlf(m, n, a, tau, work, lwork);
 }
