@@ -53,11 +53,24 @@ INLINE void turn_lines(const Turn turn, idx n, double* p, idx apart, idx step = 
   }
 }
 
-// A turn needs what the one before it has stored. A strip is long enough to hide that wait.
+INLINE void prefetch(const double* p, idx n) {
+#pragma clang loop unroll(disable)
+  for (idx i = 0; i < n; i += 8) __builtin_prefetch(p + i);
+  __builtin_prefetch(p + n - 1);
+}
+
+// A turn needs what the one before it has stored. A strip is long enough to hide that wait, but too short for
+// the processor to foresee the next columns.
 void turn_columns(const Turn* turns, idx count, idx m, DMat a) {
+  constexpr idx Ahead = 6;
   const idx strip = count == 1 ? m : 64;
-  for (idx i = 1; i <= m; i += strip)
-    for (idx k = 0; k < count; ++k) turn_lines<W>(turns[k], min(strip, m - i + 1), &a(i, turns[k].at), a.ld);
+  for (idx i = 1; i <= m; i += strip) {
+    const idx height = min(strip, m - i + 1);
+    for (idx k = 0; k < count; ++k) {
+      if (k + Ahead < count) prefetch(&a(i, turns[k + Ahead].at), height);
+      turn_lines<W>(turns[k], height, &a(i, turns[k].at), a.ld);
+    }
+  }
 }
 
 // B := A', where A is m x n.
@@ -78,26 +91,46 @@ INLINE void copy_transposed(idx m, idx n, CMat a, DMat b) {
     for (idx i = 1; i <= m; ++i) b(j, i) = a(i, j);
 }
 
-// The rows that a run of turns touches are transposed into a tile, and turned there as columns.
+constexpr idx TileColumns = 32, TileRows = 64;
+
+// The turns from `begin` to before `end` stay within the rows of one tile.
+struct Run {
+  idx begin, end, first_row, last_row;
+
+  INLINE idx rows() const { return last_row - first_row + 1; }
+};
+INLINE Run run_from(idx k, const Turn* turns, idx count) {
+  Run run{k, k, turns[k].at, turns[k].at};
+  for (; run.end < count; ++run.end) {
+    const idx first = min(run.first_row, turns[run.end].at), last = max(run.last_row, turns[run.end].last());
+    if (last - first >= TileRows) break;
+    run.first_row = first, run.last_row = last;
+  }
+  return run;
+}
+
+// The rows of a run are transposed into a tile, and turned there as columns. Meanwhile the next tile is asked
+// for: its pieces of columns are too short for the processor to foresee.
 void turn_rows(const Turn* turns, idx count, idx n, DMat a) {
   if (n <= 0) return;
   if (count <= 2) {
     for (idx k = 0; k < count; ++k) turn_lines<1>(turns[k], n, &a(turns[k].at, 1), 1, a.ld);
     return;
   }
-  constexpr idx Columns = 32, Rows = 64;
-  alignas(64) double entries[Columns * Rows];
-  const DMat tile{entries, Columns};
-  for (idx j = 1; j <= n; j += Columns) {
-    const idx width = min(Columns, n - j + 1);
-    for (idx k = 0, end = 0; k < count;) {
-      idx first = turns[k].at, last = first;
-      for (; end < count && max(last, turns[end].last()) - min(first, turns[end].at) < Rows; ++end)
-        first = min(first, turns[end].at), last = max(last, turns[end].last());
-      copy_transposed(last - first + 1, width, a.from(first, j), tile);
-      for (; k < end; ++k) turn_lines<W>(turns[k], width, &tile(1, turns[k].at - first + 1), Columns);
-      copy_transposed(width, last - first + 1, tile, a.from(first, j));
+  alignas(64) double entries[TileColumns * TileRows];
+  const DMat tile{entries, TileColumns};
+  const Run opening = run_from(0, turns, count);
+  Run run = opening;
+  for (idx j = 1; j <= n;) {
+    const idx width = min(TileColumns, n - j + 1), next_j = run.end < count ? j : j + TileColumns;
+    const Run next = run.end < count ? run_from(run.end, turns, count) : opening;
+    copy_transposed(run.rows(), width, a.from(run.first_row, j), tile);
+    for (idx k = run.begin, ahead = next_j; k < run.end; ++k, ++ahead) {
+      if (ahead <= min(n, next_j + TileColumns - 1)) prefetch(&a(next.first_row, ahead), next.rows());
+      turn_lines<W>(turns[k], width, &tile(1, turns[k].at - run.first_row + 1), TileColumns);
     }
+    copy_transposed(width, run.rows(), tile, a.from(run.first_row, j));
+    j = next_j, run = next;
   }
 }
 
