@@ -63,7 +63,7 @@ TEST_F(Reduction, OfFullAndPackedMatrices) {
 
 // What is still owed to the rest makes it what the unblocked reduction goes on with.
 TEST_F(Reduction, APanelLeavesTheUpdateOfTheRest) {
-  for (const auto [n, nb] : {std::pair{9, 9}, {40, 7}, {260, 70}})
+  for (const auto [n, nb] : {std::pair{9, 9}, {40, 7}, {340, 70}})
     for (const char uplo : {'U', 'L'}) {
       const Matrix a = random_symmetric(n);
       const int m = n - nb, rest = uplo == 'U' ? 0 : nb, first = uplo == 'U' ? m : 0;

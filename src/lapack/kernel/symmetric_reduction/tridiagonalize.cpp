@@ -26,8 +26,8 @@ using Packed = PackedSymmetric<double>;
 
 constexpr idx PanelWidth = 32;
 
-// A column costs three barriers, and a thread must have some 80 of its rows to make up for them.
-idx useful_threads(idx n, idx threads) { return n < 200 ? 1 : min(threads, n / 80); }
+// A column costs three barriers. At order 260 a team is still a tenth slower than one thread.
+idx useful_threads(idx n, idx threads) { return n < 320 ? 1 : min(threads, n / 110); }
 
 // The column of one step: its reflector acts on the `length` rows behind the first `skipped`.
 struct Step {
