@@ -32,6 +32,7 @@ INTERNAL(xdlaswp, 7)
 LAPACK(dgetrs, DGETRS, 9, Errors, IN(6, a[2]))
 LAPACK(dgetri, DGETRI, 7, Errors, IN(4, a[1], a[6] != -1))
 LAPACK(dgesv, DGESV, 8, Errors, OUT(5, a[1]))
+LAPACK(dgerfs, DGERFS, 17, Errors, IN(8, a[2]), WORK(16, a[2]))
 LAPACK(dgesvx, DGESVX, 22, Errors, PIVOTS(9, a[3]), WORK(21, a[3]))
 
 LAPACK(dgeequ, DGEEQU, 10, Errors)

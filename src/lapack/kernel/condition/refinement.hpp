@@ -7,10 +7,6 @@
 
 namespace lapack {
 
-// With the LU factors of A in af and ipiv; improves X.
-Info dgerfs(char trans, idx n, idx nrhs, CMat a, CMat af, Array<const idx> ipiv, CMat b, DMat x, DArray ferr,
-            DArray berr, DArray work, Array<idx> iwork);
-
 // With a triangular A; a substitution leaves nothing to improve.
 Info dtrrfs(char uplo, char trans, char diag, idx n, idx nrhs, CMat a, CMat b, CMat x, DArray ferr,
             DArray berr, DArray work, Array<idx> iwork);

@@ -1,7 +1,6 @@
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/condition/condition.hpp"
 #include "lapack/kernel/condition/expert.hpp"
-#include "lapack/kernel/condition/refinement.hpp"
 #include "lapack/kernel/lu/equilibration.hpp"
 #include "lapack/kernel/lu/lu.hpp"
 #include "lapack/kernel/norms/norms.hpp"

@@ -40,4 +40,8 @@ Info dgesv(idx n, idx nrhs, DMat a, Array<idx> ipiv, DMat b);
 Info dgesvx(char fact, char trans, idx n, idx nrhs, DMat a, DMat af, Array<idx> ipiv, char& equed, DArray r,
             DArray c, DMat b, DMat x, double& rcond, DArray ferr, DArray berr, DArray work, Array<idx> iwork);
 
+// Improves X with the factors in af and ipiv, and bounds its errors as condition/refinement.hpp tells.
+Info dgerfs(char trans, idx n, idx nrhs, CMat a, CMat af, Array<const idx> ipiv, CMat b, DMat x, DArray ferr,
+            DArray berr, DArray work, Array<idx> iwork);
+
 }  // namespace lapack
