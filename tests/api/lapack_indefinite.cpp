@@ -242,8 +242,9 @@ TEST(BunchKaufman, SubnormalPivotsGiveFiniteResults) {
 }
 
 TEST(SymmetricScaling, RowsOfAnySizeComeNearOne) {
-  std::vector<Matrix> all{identity(5), diagonal(2, 2, {1, 1e17}), diagonal(2, 2, {1e-310, 1}),
-                          matrix(30, Saddle)};
+  std::vector<Matrix> all{
+      identity(5),        diagonal(2, 2, {1, 1e17}),           diagonal(2, 2, {1e-310, 1}),
+      matrix(30, Saddle), Matrix(1e-307 * matrix(30, Random)), Matrix(1e307 * matrix(30, Saddle))};
   for (unsigned seed = 1; seed <= 60; ++seed) {
     const Matrix r = band(symmetric(12, seed), 1, 1), grade = random(12, 1, seed);
     all.push_back(

@@ -76,6 +76,16 @@ struct Balance {
   }
 };
 
+// The largest entries of the rows := the first factors, their reciprocals. A power of two c that all have in
+// common changes no result. With entries of size a the sums are near c^2 / a and the discriminants near c^2,
+// so c is the fourth root of a, which keeps both far from overflow.
+void begin_with_reciprocals(idx n, DArray s, double amax) {
+  double least = largest;
+  for (idx i = 1; i <= n; ++i) least = min(least, s(i) = max(s(i), smallest));
+  const double common = std::ldexp(1.0, (std::ilogb(least) + std::ilogb(min(amax, largest))) / 8);
+  for (idx i = 1; i <= n; ++i) s(i) = common / s(i);
+}
+
 }  // namespace
 
 Info dsyequb(char uplo, idx n, CMat a, DArray s, double& scond, double& amax, DArray work) {
@@ -91,7 +101,7 @@ Info dsyequb(char uplo, idx n, CMat a, DArray s, double& scond, double& amax, DA
              [&](idx i, idx j, double x) { s(i) = max(s(i), x), s(j) = max(s(j), x), amax = max(amax, x); });
   for (idx i = 1; i <= n; ++i)
     if (s(i) == 0) return i;
-  for (idx i = 1; i <= n; ++i) s(i) = 1 / max(s(i), smallest);
+  begin_with_reciprocals(n, s, amax);
 
   Balance balance{triangle, s, work};
   if (!balance.iterate()) return -1;

@@ -1,7 +1,7 @@
 // The blocks of D, as ipiv tells them. A lower triangle was factored from its first column on, an upper one
 // from its last. Before each block, its column that lies towards the rest changed places with a row of that
-// rest: ipiv has this row, or for a block of order 2 twice its negative. A column of multipliers does not
-// have the interchanges that came after it.
+// rest: ipiv has this row, or for a block of order 2 its negative in both places. A column of multipliers
+// does not have the interchanges that came after it.
 #pragma once
 
 #include <cstdlib>
