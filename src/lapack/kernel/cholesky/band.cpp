@@ -11,7 +11,7 @@
 namespace lapack {
 namespace {
 
-constexpr idx widest_panel = 32;
+constexpr idx widest_panel = 32, longest_copy = 256;
 
 struct Band {
   Uplo uplo;
@@ -29,8 +29,14 @@ struct Band {
     if (neighbours.n == 0) return true;
     const idx first = neighbours.from + 1;
     const DVec line = (uplo == Upper) == (first < j) ? a.down(first, j) : a.right(j, first);
-    blas::dscal(neighbours.n, 1 / a(j, j), line);
-    blas::xdsyr(uplo, neighbours.n, -1, line, a.from(first, first));
+    const double reciprocal = 1 / a(j, j);
+    // The update reads the line again for every four columns, so a row is worth a contiguous copy.
+    double copy[longest_copy];
+    const bool copied = line.inc != 1 && neighbours.n <= longest_copy;
+    if (copied)
+      for (idx i = 1; i <= neighbours.n; ++i) copy[i - 1] = line(i) *= reciprocal;
+    else blas::dscal(neighbours.n, reciprocal, line);
+    blas::xdsyr(uplo, neighbours.n, -1, copied ? DVec{copy} : line, a.from(first, first));
     return true;
   }
 
