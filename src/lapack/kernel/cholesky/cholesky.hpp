@@ -16,7 +16,7 @@ Info dpotf2(char uplo, idx n, DMat a);
 // dpotrf without a team of its own; true when the progress handler stopped it. That hears of `thread`, and of
 // the columns as if `offset` more stood to their left.
 bool xdpotrf(char uplo, idx n, DMat a, idx& info);
-bool dpotrf_local(char uplo, idx n, DMat a, idx& info, idx thread, idx offset);
+bool dpotrf_local(char uplo, idx n, DMat a, idx& info, std::int32_t thread, idx offset);
 
 // In packed storage; xdpptrf has no team of its own.
 Info dpptrf(char uplo, idx n, DArray ap);

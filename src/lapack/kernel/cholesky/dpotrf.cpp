@@ -115,7 +115,7 @@ Info dpotf2(char uplo, idx n, DMat a) {
 
 bool xdpotrf(char uplo, idx n, DMat a, idx& info) { return dpotrf_local(uplo, n, a, info, 0, 0); }
 
-bool dpotrf_local(char uplo, idx n, DMat a, idx& info, idx thread, idx offset) {
+bool dpotrf_local(char uplo, idx n, DMat a, idx& info, std::int32_t thread, idx offset) {
   CholeskyFactorization cholesky(as<Uplo>(uplo), a, offset);
   cholesky.factor({0, n}, {.thread = thread});
   info = cholesky.failed_column();
