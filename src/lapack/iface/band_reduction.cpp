@@ -4,9 +4,9 @@
 LAPACK(dsbtrd, DSBTRD, 12, Errors)
 LAPACK(dsbgst, DSBGST, 13, Errors)
 
-INTERNAL(dsyrdb, 14)
-INTERNAL(ao_dsyrdb, 14)
-INTERNAL(ao_dsyrdb2, 14)
+RETURNING_INFO(dsyrdb, 14)
+RETURNING_INFO(ao_dsyrdb, 14)
+RETURNING_INFO(ao_dsyrdb2, 14)
 INTERNAL(dsyrb2, 10)
 INTERNAL(dsyrb2m, 11)
 INTERNAL(dsbrdb, 13)

@@ -122,3 +122,11 @@ INLINE idx check(F checker, void* const (&p)[Count]) {
 
 // A routine without a public name.
 #define INTERNAL(name, count) INTERNAL_AS(jorv_lapack_##name, count, None, lapack::name)
+
+// The same, where INFO is the result too.
+#define RETURNING_INFO(name, count)                                   \
+  EXPORT std::int32_t jorv_lapack_##name(PARAMETERS_##count) {        \
+    void* const p[]{ARGUMENTS_##count};                               \
+    lapack::border::call<lapack::border::None, idx>(lapack::name, p); \
+    return std::int32_t(*static_cast<const idx*>(p[count - 1]));      \
+  }

@@ -14,7 +14,8 @@ Info dsbtrd(char vect, char uplo, idx n, idx kd, DMat ab, DArray d, DArray e, DM
 Info dsbgst(char vect, char uplo, idx n, idx ka, idx kb, DMat ab, CMat bb, DMat x, DArray work);
 
 // A full matrix in two stages: to a band with matrix products, and on from there. jobz is as vect, but V
-// forms Q in A. No argument is checked, and nothing is done for n <= 2 or kd = n - 1.
+// forms Q in A. No argument is checked, and nothing is done for n <= 2 or kd = n - 1. The forms ao_ may give
+// the first stage of a large matrix to a coprocessor, and ao_dsyrdb2 then chooses kd anew.
 using TwoStages = Info(char jobz, char uplo, idx n, idx kd, DMat a, DArray d, DArray e, DArray tau, DMat q,
                        DArray work, idx lwork);
 TwoStages dsyrdb, ao_dsyrdb, ao_dsyrdb2;

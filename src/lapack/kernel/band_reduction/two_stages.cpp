@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blas/thread/offload.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/qr/qr.hpp"
 
@@ -33,6 +34,8 @@ Info form_q(Uplo uplo, idx n, idx kd, DMat a, DArray tau, DArray work, idx lwork
   return uplo == Lower ? ao_dorgqr(m, m, m, a.from(first, first), tau, work, lwork)
                        : dorgql(m, m, m, a, tau.from(kd + 1), work, lwork);
 }
+
+bool is_worth_a_card(idx n, idx kd) { return n >= 8000 && kd >= 20; }
 
 }  // namespace
 
@@ -122,10 +125,14 @@ Info dsyrdb(char jobz, char uplo, idx n, idx kd, DMat a, DArray d, DArray e, DAr
 }
 Info ao_dsyrdb(char jobz, char uplo, idx n, idx kd, DMat a, DArray d, DArray e, DArray tau, DMat q,
                DArray work, idx lwork) {
+  if (blas::can_offload && is_worth_a_card(n, kd))
+    return offload_two_stages({jobz, as<Uplo>(uplo), n, kd, a, d, e, tau, q, work, lwork}, false);
   return dsyrdb(jobz, uplo, n, kd, a, d, e, tau, q, work, lwork);
 }
 Info ao_dsyrdb2(char jobz, char uplo, idx n, idx kd, DMat a, DArray d, DArray e, DArray tau, DMat q,
                 DArray work, idx lwork) {
+  if (blas::can_offload && is_worth_a_card(n, kd))
+    return offload_two_stages({jobz, as<Uplo>(uplo), n, kd, a, d, e, tau, q, work, lwork}, true);
   return dsyrdb(jobz, uplo, n, kd, a, d, e, tau, q, work, lwork);
 }
 

@@ -75,4 +75,14 @@ struct TwoStageProblem {
   }
 };
 
+// --- offload_band.cpp, which a 32-bit build leaves out ---
+// dsyrdb with the rest on a card, at any size and without a frame; what the card fails to do the host does.
+TwoStages dsyrdb_offload;
+// The same in a frame, or on the host if that is refused. A card may take the band that is tuned for it.
+Info offload_two_stages(TwoStageProblem problem, bool with_own_band);
+// Fills the first nine slots of the card's arguments.
+int32_t dsyrdb_host_pack(int64_t* block, const char& jobz, const char& uplo, const idx& m, const idx& n,
+                         const idx& kd, const idx& lda, const idx& ld_panels, const idx& ldq,
+                         const idx& width) API("jorv_lapack_dsyrdb_host_pack");
+
 }  // namespace lapack
