@@ -34,11 +34,16 @@ constexpr idx plenty = 40000;
 
 // The arrays of one call, the same each time. Each ends at a page that nobody may touch.
 struct Arrays {
-  // The diagonal grows by `step`, which keeps eigenvalues real and apart.
-  DMat matrix(idx m, idx n, double step = 0) {
+  DMat matrix(idx m, idx n, double diagonal = 0) {
     const DMat a{vector((n - 1) * (m + 3) + m).p, m + 3};
-    for (idx i = 1; i <= min(m, n); ++i) a(i, i) += step * i;
+    for (idx i = 1; i <= min(m, n); ++i) a(i, i) += diagonal;
     return a;
+  }
+  // With one complex pair. An iteration would find the eigenvalues in an order that the last bits decide.
+  DMat nearly_schur(idx n) {
+    const DMat a = matrix(n, n);
+    for (idx j = 1; j <= n; ++j) std::fill_n(&a(j + 1, j), n - j, 0), a(j, j) = j;
+    return a(1, 2) = 2, a(2, 1) = -3, a;
   }
   DMat singular(idx n) {
     const DMat a = matrix(n, n);
@@ -74,7 +79,7 @@ struct Case {
     if (info && *info >= 0) EXPECT_EQ(*info, on_host(right));
     else describe(right);
     // The card's arrays are aligned otherwise, and the last bits decide the signs of an iteration's vectors.
-    const bool any_sign = name == "dgeev" || name == "dsyevd" || name == "dgesvd";
+    const bool any_sign = name == "dsyevd" || name == "dgesvd";
     const auto near = [&](double x, double y) {
       return std::abs(x - y) < 1e-9 || (any_sign && std::abs(x + y) < 1e-9);
     };
@@ -116,8 +121,8 @@ const Case cases[] = {
     CASE(dsyevd, 'V', 'L', 50, x.matrix(50, 50), x.vector(50), WORK, x.iwork.data(), plenty),
     CASE(dgehrd, 50, 3, 45, x.matrix(50, 50), x.vector(49), WORK),
     CASE(dorghr, 50, 3, 45, x.matrix(50, 50), x.vector(49), WORK),
-    CASE(dgeev, 'N', 'V', 50, x.matrix(50, 50, 1), x.vector(50), x.vector(50), {nullptr, 1}, x.matrix(70, 50), WORK),
-    CASE(dgeev, 'V', 'N', 50, x.matrix(50, 50, 1), x.vector(50), x.vector(50), x.matrix(70, 50), x.matrix(50, 50), WORK),
+    CASE(dgeev, 'N', 'V', 50, x.nearly_schur(50), x.vector(50), x.vector(50), {nullptr, 1}, x.matrix(70, 50), WORK),
+    CASE(dgeev, 'V', 'N', 50, x.nearly_schur(50), x.vector(50), x.vector(50), x.matrix(70, 50), x.matrix(50, 50), WORK),
     CASE(dgebrd, 70, 50, x.matrix(70, 50), x.vector(50), x.vector(49), x.vector(50), x.vector(50), WORK),
     CASE(dgesvd, 'A', 'O', 70, 50, x.matrix(70, 50), x.vector(50), x.matrix(70, 70), {nullptr, 1}, WORK),
     CASE(dgesvd, 'S', 'A', 50, 70, x.matrix(50, 70), x.vector(50), x.matrix(50, 50), x.matrix(70, 70), WORK),
