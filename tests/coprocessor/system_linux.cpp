@@ -1,6 +1,7 @@
 #include <dlfcn.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -57,6 +58,12 @@ std::optional<Channel> start_device(std::string program, std::string library,
 
 void kill_device(const Channel& channel) {
   kill(pid_t(channel.process), SIGKILL);
+  // OpenMP registers each process in shared memory. A half-written entry would abort the next program that
+  // gets this process id, so it is removed before the id is free again.
+  siginfo_t ended;
+  waitid(P_PID, id_t(channel.process), &ended, WEXITED | WNOWAIT);
+  shm_unlink(
+      ("/__KMP_REGISTERED_LIB_" + std::to_string(channel.process) + "_" + std::to_string(getuid())).c_str());
   waitpid(pid_t(channel.process), nullptr, 0);
   close(int(channel.end));
 }
