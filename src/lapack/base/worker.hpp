@@ -14,4 +14,8 @@ struct Worker {
   bool shares(idx m, idx n, idx k) const { return !alone && double(m) * double(n) * double(k) > 4e6; }
 };
 
+// For a reduction that passes over its m x n matrix for every column. While that fits one core's caches a
+// team only moves it about: at order 200 eight threads took five times as long as one.
+inline bool outgrows_one_core(idx m, idx n) { return double(m) * double(n) > 2e5; }
+
 }  // namespace lapack

@@ -55,7 +55,6 @@ struct Pivoted {
 
   // Returns the rank.
   idx factor(idx nb, double tol) const {
-    const CholeskyBlocks blocks{uplo, {}};
     for (idx i = 1; i <= n; ++i) piv(i) = i;
     for (const Span panel : Steps{{0, n}, nb}) {
       const idx k = panel.from + 1, next = panel.end() + 1;
@@ -73,6 +72,8 @@ struct Pivoted {
         interchange(j, best);
         eliminate(j, k);
       }
+      // The interchanges fetch all that a team has updated back to one core: below order 800 that costs more.
+      const CholeskyBlocks blocks{uplo, {.alone = n - panel.end() < 800}};
       blocks.update(n - panel.end(), panel.n, blocks.at(a, next, k), a.from(next, next));
     }
     return n;

@@ -6,9 +6,10 @@
 #include <utility>
 
 #include "blas/blas.hpp"
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/hessenberg/hessenberg.hpp"
-#include "lapack/kernel/reflectors/reflectors.hpp"
+#include "lapack/kernel/reflectors/block.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
 
 namespace lapack {
@@ -18,6 +19,7 @@ namespace {
 void reduce_panel(idx n, idx k, idx nb, DMat a, DArray tau, DMat t, DMat y, idx top) {
   const idx rows = n - top + 1;
   const CMat v = a.from(k + 1, 1);
+  const auto gemv = outgrows_one_core(rows, n - k) ? blas::dgemv : blas::xdgemv.call;
   double beta = 0;  // of the reflector before, whose 1 stands in its place meanwhile
   for (idx i = 1; i <= nb; ++i) {
     const idx done = i - 1, length = n - k - done;
@@ -39,7 +41,7 @@ void reduce_panel(idx n, idx k, idx nb, DMat a, DArray tau, DMat t, DMat y, idx 
     beta = std::exchange(x(1), 1);
 
     const DVec y_column = y.down(top, i), t_column = t.down(1, i);
-    blas::dgemv(NoTrans, rows, length, 1, a.from(top, i + 1), x, 0, y_column);
+    gemv(NoTrans, rows, length, 1, a.from(top, i + 1), x, 0, y_column);
     if (done > 0) {
       blas::xdgemv(Trans, length, done, 1, tails, x, 0, t_column);
       blas::xdgemv(NoTrans, rows, done, -1, y.from(top, 1), t_column, 1, y_column);
@@ -60,11 +62,12 @@ void reduce_block(idx n, idx i, idx ihi, idx nb, DMat a, DArray tau, DMat y) {
   const DMat t{entries, nb}, v = a.from(i + 1, i);
   dlahr2(ihi, i, nb, a.from(1, i), tau.from(i), t, y);
   const double beta = std::exchange(v(nb, nb), 1);
-  blas::dgemm(NoTrans, Trans, ihi, ihi - i - nb + 1, nb, -1, y, v.from(nb, 1), 1, a.from(1, i + nb));
+  const Products products{.alone = !outgrows_one_core(n, n - i)};
+  products.gemm(NoTrans, Trans, ihi, ihi - i - nb + 1, nb, -1, y, v.from(nb, 1), 1, a.from(1, i + nb));
   v(nb, nb) = beta;
   blas::xdtrmm(Right, Lower, Trans, Unit, i, nb - 1, 1, v, y);
   for (idx j = 1; j < nb; ++j) blas::xdaxpy(i, -1, y.down(1, j), a.down(1, i + j));
-  dlarfb('L', 'T', 'F', 'C', ihi - i, n - i - nb + 1, nb, v, t, a.from(i + 1, i + nb), y);
+  apply_block(Left, Trans, {QR, ihi - i, nb, v}, t, n - i - nb + 1, a.from(i + 1, i + nb), y, products);
 }
 
 }  // namespace
@@ -79,8 +82,8 @@ void dlahr2(idx n, idx k, idx nb, DMat a, DArray tau, DMat t, DMat y) {
   if (k < 1) return;
   xdlacpy('A', k, nb, a.from(1, 2), y);
   blas::xdtrmm(Right, Lower, NoTrans, Unit, k, nb, 1, a.from(k + 1, 1), y);
-  if (n > k + nb)
-    blas::dgemm(NoTrans, NoTrans, k, nb, n - k - nb, 1, a.from(1, nb + 2), a.from(k + nb + 1, 1), 1, y);
+  Products{.alone = !outgrows_one_core(n, n - k)}.gemm(NoTrans, NoTrans, k, nb, n - k - nb, 1,
+                                                       a.from(1, nb + 2), a.from(k + nb + 1, 1), 1, y);
   blas::xdtrmm(Right, Upper, NoTrans, NonUnit, k, nb, 1, t, y);
 }
 

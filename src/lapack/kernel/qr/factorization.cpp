@@ -62,8 +62,10 @@ Route route_for(Shape s, idx most_threads) {
   // Too few panels would leave the team waiting for each of them.
   if (threads > 1 && s.order >= 512 * threads && s.lines < 64 * threads)
     return {min<idx>(32, k), threads, false};
-  // Panels travel from cache to cache. That pays from as many operations on as in the LU: order 290.
-  if (threads == 1 || work < 2.5e7) return {min(block_width(s.lines), k), 1, false};
+  // Panels travel from cache to cache. That pays from as many operations on as in the LU, order 290;
+  // for the forms that go in lockstep, from order 460.
+  const bool queued = s.form.forward && s.form.columnwise;
+  if (threads == 1 || work < (queued ? 2.5e7 : 1e8)) return {min(block_width(s.lines), k), 1, false};
   const idx nb = std::clamp<idx>(round_up(s.lines / (5 * max(threads, 8)), 8), 16, 128);
   return {min(nb, k), std::clamp<idx>(s.lines / 32, 1, threads), s.lines >= 64};
 }

@@ -76,7 +76,8 @@ struct Generation {
   void by_blocks(DArray work, idx lwork, idx threads) const {
     if (k <= 2 || double(order) * double(lines) < 600) return by_reflectors(work);
     Blocks blocks{k, min(k, block_width(lines))};
-    const Sharing sharing(threads, order, lines, k);
+    // The team meets twice for every block, which pays from order 280 on.
+    const Sharing sharing(double(order) * double(lines) * double(k) < 2e7 ? 1 : threads, order, lines, k);
     const idx factors = round_up(blocks.nb * k, 8), area = area_size(lines, blocks.nb);
     WorkArea memory(factors + sharing.threads * area, work, lwork);
     if (!memory) return by_reflectors(work);

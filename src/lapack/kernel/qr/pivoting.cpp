@@ -8,6 +8,7 @@
 
 #include "blas/blas.hpp"
 #include "lapack/base/work_area.hpp"
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/qr/algorithms.hpp"
 #include "lapack/kernel/qr/qr.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
@@ -99,7 +100,7 @@ void dlaqps(idx m, idx n, idx offset, idx nb, idx& kb, DMat a, Array<idx> jpvt, 
             DArray vn2, DArray auxv, DMat f) {
   constexpr double stale = -1;
   const Candidates columns{m, n, a, jpvt, vn1, vn2};
-  const bool threaded = ilaenv(CodePath, "DLAQPS", ' ', m, n) != 0;
+  const bool threaded = outgrows_one_core(m - offset, n) && ilaenv(CodePath, "DLAQPS", ' ', m, n) != 0;
   bool fresh = true;
   for (kb = 0; kb < nb && fresh; ++kb) {
     const idx k = kb + 1, row = offset + k, rows = m - row + 1;
@@ -123,8 +124,9 @@ void dlaqps(idx m, idx n, idx offset, idx nb, idx& kb, DMat a, Array<idx> jpvt, 
         if (!columns.shorten(row, j)) vn2(j) = stale, fresh = false;
   }
   const idx done = offset + kb;
-  Products{}.gemm(NoTrans, Trans, m - done, n - kb, kb, -1, a.from(done + 1, 1), f.from(kb + 1, 1), 1,
-                  a.from(done + 1, kb + 1));
+  Products{.alone = !outgrows_one_core(m - offset, n)}.gemm(NoTrans, Trans, m - done, n - kb, kb, -1,
+                                                            a.from(done + 1, 1), f.from(kb + 1, 1), 1,
+                                                            a.from(done + 1, kb + 1));
   for (idx j = kb + 1; j <= n && !fresh; ++j)
     if (vn2(j) == stale) columns.measure(done, j);
 }
