@@ -448,6 +448,19 @@ TEST(Reordering, TakesAlongBothHalvesOfAPairThatSplits) {
   EXPECT_GT(splits, 5);
 }
 
+// Blocks that touch each other make no sense, but must not lead a move out of the matrix.
+TEST(Reordering, EndsInWhatIsNoSchurForm) {
+  const int n = 7;
+  for (unsigned seed = 1; seed <= 200; ++seed) {
+    Matrix t = band(random(n, n, seed), 1, n), q = identity(n);
+    for (int k = 1; k < n; ++k)
+      if (seed >> k & 1) t(k, k - 1) = 0;
+    int ifst = seed % 2 ? 1 : n, ilst = n + 1 - ifst, info;
+    call(dtrexc_, 'V', n, t, n, q, n, &ifst, &ilst, Vector(n), &info);
+    EXPECT_TRUE(ilst >= 1 && ilst <= n) << seed;
+  }
+}
+
 TEST(Reordering, ARefusedSwapChangesNothing) {
   int refusals = 0;
   for (unsigned seed = 1; seed <= 200; ++seed) {

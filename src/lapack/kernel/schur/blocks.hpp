@@ -2,6 +2,8 @@
 // complex ones. An entry below the diagonal that is not zero makes a pair, and so does a NaN.
 #pragma once
 
+#include <cstdlib>
+
 #include "lapack/base/check.hpp"
 #include "lapack/base/machine.hpp"
 
@@ -92,7 +94,8 @@ Info move_block(idx n, CMat t, idx& from, idx& to, Swap swap) {
     else
       for (const idx end = to + way; to != end;) {
         const idx followed = step({to + behind, to + behind});
-        if (followed == 0) return 1;
+        // It can go further than the first half only if blocks touch, as they do in no Schur form.
+        if (followed == 0 || std::abs(followed) > std::abs(end - to)) return 1;
         to += followed;
       }
   }
