@@ -6,7 +6,7 @@ extern "C" {
 void dggev_(), dggevx_(), dgegs_(), dggbal_(), dggbak_(), dgghrd_(), dhgeqz_(), dtgevc_(), dlag2_(),
     dlagv2_();
 void dtgex2_(), dtgexc_(), dtgsen_(), dtgsna_(), dtgsyl_(), dtgsy2_(), dlatdf_(), dggsvd_(), dlags2_(),
-    dtgsja_();
+    dggsvp_(), dtgsja_();
 void dgeqrf_();
 void xerbla_(const char*, const int*, int) {}  // INFO tells enough
 }
@@ -394,13 +394,39 @@ TEST(PencilConditions, OfSingleValuesAndVectors) {
         dif[k], separation(behind(y.s, order), before(y.s, order), behind(y.p, order), before(y.p, order)));
     EXPECT_TRUE(s[k + order - 1] == s[k] && dif[k + order - 1] == dif[k]);
   }
+}
+
+// Of the last eigenvector.
+double reciprocal_condition(const Matrix& s, const Matrix& p) {
+  const int n = s.n, lwork = 2 * n * (n + 2) + 16;
+  Vector dif(n), unused(1);
+  int m, info;
+  call(dtgsna_, 'V', 'A', 0, n, s, n, p, n, unused, 1, unused, 1, unused, dif, n, &m, Vector(lwork), lwork,
+       Integers(n + 6), &info);
+  return dif.back();
+}
+
+TEST(PencilConditions, AreNumbersForFinitePencils) {
   // Near i a difference under a root is 0, but for rounding.
-  for (int k = 0; k < 50; ++k) {
-    const double near_one = 1 + k * 1e-10;
-    int m, info;
-    call(dtgsna_, 'V', 'A', 0, 2, from_rows(2, {0, 0.3 * near_one, -0.3, 0}), 2, 0.3 * identity(2), 2, s, 1,
-         s, 1, s, dif, 2, &m, Vector(32), 32, Integers(8), &info);
-    EXPECT_GT(dif[0], 0);
+  for (int k = 0; k < 50; ++k)
+    EXPECT_GT(reciprocal_condition(from_rows(2, {0, 0.3 * (1 + k * 1e-10), -0.3, 0}), 0.3 * identity(2)), 0);
+  // Here the fourth powers of what dlag2 tells overflow.
+  const Matrix pair = from_rows(2, {1, 2, -2, 1});
+  EXPECT_DOUBLE_EQ(reciprocal_condition(0x1p-400 * pair, identity(2)),
+                   reciprocal_condition(0x1p-100 * pair, identity(2)));
+  // In a singular pencil the solution of the estimate does.
+  const Matrix singular = made_of(4, 4, [](int i, int j) { return i < j && j < 3; });
+  EXPECT_EQ(reciprocal_condition(singular, singular), 0);
+}
+
+TEST(PencilConditions, ShowANaN) {
+  const Matrix one(1, 1, 1), bad(1, 1, not_a_number);
+  for (const int job : {3, 4}) {
+    double scale, dif = 1;
+    int info;
+    call(dtgsyl_, 'N', job, 1, 1, bad, 1, one, 1, Vector(1), 1, one, 1, one, 1, Vector(1), 1, &scale, &dif,
+         Vector(1), 1, Integers(8), &info);
+    EXPECT_TRUE(std::isnan(dif));
   }
 }
 
@@ -506,6 +532,13 @@ TEST(GeneralizedSvd, OfAnyScale) {
   EXPECT_EQ(std::tuple(far_apart.alpha[0], far_apart.beta[0], far_apart.a(0, 0)), std::tuple(0, 1, 1e200));
 }
 
+// A diagonal entry of R is so small beside its row that it does not tell alpha and beta.
+TEST(GeneralizedSvd, OfGradedColumns) {
+  const Matrix a = from_rows(3, {3, 2e-10, -1e-15, 3, 2e-10, 0, -3, 0, 2e-15});
+  const Matrix b = from_rows(3, {0, 1e-15, 1e-5, 0, -1e-15, 3e-5, -1e-5, -1e-15, 1e-5});
+  expect_decomposition(a, b, 0, 3);
+}
+
 TEST(GeneralizedSvd, ShowsWhatIsNotFinite) {
   for (const double bad : {not_a_number, infinity}) {
     Matrix b = random(3, 3);
@@ -518,6 +551,10 @@ TEST(GeneralizedSvd, ShowsWhatIsNotFinite) {
          e.q, 1, Vector(6), &cycles, &e.info);
     EXPECT_EQ(std::tuple(e.info, cycles), std::tuple(1, 41));
   }
+  Decomposition d{random(3, 3), Matrix(1, 3, not_a_number)};
+  call(dggsvp_, 'N', 'N', 'N', 3, 1, 3, d.a, 3, d.b, 1, 1e-14, 1e-14, &d.k, &d.l, d.u, 1, d.v, 1, d.q, 1,
+       d.order, Vector(3), Vector(9), &d.info);
+  EXPECT_FALSE(all_finite(d.b.entries));
 }
 
 TEST(GeneralizedSvd, AStepClearsAEvenIfBIsZero) {

@@ -25,13 +25,14 @@ double condition_of_value(idx n, idx parts, CMat a, CMat b, CMat y, CMat x, DArr
   return size == 0 && parts == 1 ? -1 : size / (length_of(n, parts, x) * length_of(n, parts, y));
 }
 
-// An estimate of how far the eigenvalues of the pair at row k are from each other.
+// An estimate of how far the eigenvalues w / s of the pair at row k are from each other. With
+// c1 = 2 (|w|^2 + s^2) and c2 = (2 s Im w)^2 it is the root of c2 / (c1 + sqrt(c1^2 - 4 c2)), here in a form
+// that squares nothing larger than 1. Near +-i rounding can make the difference negative.
 double separation_within_pair(CMat a, CMat b, idx k) {
   const PairOfValues w(a, b, k, safe_minimum);
-  const double c1 = 2 * (w.wr1 * w.wr1 + w.wi * w.wi + w.scale1 * w.scale1);
-  const double c2 = 4 * w.scale1 * w.scale1 * w.wi * w.wi;
-  const double root = c1 + std::sqrt(max(c1 * c1 - 4 * c2, 0.0));
-  return std::sqrt(min(root / 2, c2 / root));
+  const double size = dlapy3(w.wr1, w.wi, w.scale1), product = w.scale1 / size * w.wi,
+               ratio = 2 * product / size;
+  return product * std::sqrt(2 / (1 + std::sqrt(max(1 - ratio * ratio, 0.0))));
 }
 
 // The block goes to the top of a copy, and is held against the rest. The zeros below it are room for that.
@@ -43,8 +44,9 @@ double condition_of_vector(idx n, CMat a, CMat b, Block block, DArray work, idx 
   if (dtgexc(false, false, n, s, t, none, none, from, top, work.from(2 * n * n + 1), lwork - 2 * n * n))
     return 0;
   const idx k = block_from(s, 1, n).order();
-  double dif = std::numeric_limits<double>::infinity();
-  if (k < n) TwoPencils::within(n, k, s, t).exchanged().estimate(1, s.from(k + 1, 1), t.from(k + 1, 1), dif);
+  if (k == n) return separation_within_pair(a, b, 1);
+  double dif = 0;
+  TwoPencils::within(n, k, s, t).exchanged().estimate(1, s.from(k + 1, 1), t.from(k + 1, 1), dif);
   return block.pair() ? min(dif, separation_within_pair(a, b, block.first)) : dif;
 }
 

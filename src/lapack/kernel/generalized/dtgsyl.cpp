@@ -8,6 +8,7 @@
 #include "lapack/kernel/condition/condition.hpp"
 #include "lapack/kernel/generalized/pencil.hpp"
 #include "lapack/kernel/lu/complete.hpp"
+#include "lapack/kernel/norms/norms.hpp"
 #include "lapack/kernel/schur/sylvester.hpp"
 
 namespace lapack {
@@ -101,6 +102,14 @@ Info check(std::string_view name, char trans, idx ijob, idx last_job, const TwoP
                             holds(f, p.m, 16)});
 }
 
+bool are_finite(const TwoPencils& p) {
+  const auto finite = [](idx n, CMat s, CMat t) {
+    return std::isfinite(dlanhs('M', n, s, nullptr)) &&
+           std::isfinite(dlantr('M', 'U', 'N', n, n, t, nullptr));
+  };
+  return finite(p.m, p.a, p.d) && finite(p.n, p.b, p.e);
+}
+
 void interchange(idx n, DArray x, Array<const idx> pivots, Direction direction) {
   for (idx k = 1; k < n; ++k) {
     const idx i = direction == Downwards ? k : n - k;
@@ -173,8 +182,10 @@ Info schur::TwoPencils::estimate(idx strategy, DMat c, DMat f, double& dif) cons
   Equations equations{*this, NoTrans, strategy, c, f};
   const Info perturbed = equations.run();
   const double squares_of_right_side = strategy == 1 ? 2 * double(m) * double(n) : double(equations.systems);
-  if (equations.unit != 0)
-    dif = std::sqrt(squares_of_right_side) / (equations.unit * std::sqrt(equations.sum));
+  const double length = equations.unit * std::sqrt(equations.sum);
+  // The solution is not guarded against overflow. It takes pencils that are as good as singular to get there.
+  if (!std::isfinite(length)) dif = are_finite(*this) ? 0 : std::numeric_limits<double>::quiet_NaN();
+  else if (length != 0) dif = std::sqrt(squares_of_right_side) / length;
   return perturbed;
 }
 

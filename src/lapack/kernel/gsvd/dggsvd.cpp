@@ -30,14 +30,14 @@ struct Compression {
   Array<idx> pivots;
   DArray tau, work;
 
-  // A P = U R. Tells the rank.
+  // A P = U R. Tells the rank, in which a NaN counts: what lies beyond the rank is wiped out.
   idx factor(idx m, idx n, DMat a, double tolerance, std::initializer_list<Follower> followers) const {
     std::fill_n(pivots.p, n, 0);
     dgeqpf(m, n, a, pivots, tau, work);
     for (const Follower& x : followers)
       if (x.rows > 0) dlapmt(true, x.rows, n, x.a, pivots);
     idx rank = 0;
-    for (idx i = 1; i <= min(m, n); ++i) rank += std::abs(a(i, i)) > tolerance;
+    for (idx i = 1; i <= min(m, n); ++i) rank += !(std::abs(a(i, i)) <= tolerance);
     return rank;
   }
 

@@ -3,6 +3,7 @@
 // parallel. A cycle through all pairs turns upper triangles into lower ones, and the next one turns them
 // back.
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "blas/blas.hpp"
@@ -40,6 +41,35 @@ struct Row {
     sum = x + y, terms = std::abs(x) + std::abs(y), other = upper ? -p * t.first : q * t.last;
   }
   double size() const { return std::abs(sum) + std::abs(other); }
+};
+
+// A row of A and one of B that are parallel within the tolerances.
+struct ParallelRows {
+  idx n;
+  CVec a, b;
+
+  double quotient_at(idx j) const {
+    return a(j) == 0 ? std::numeric_limits<double>::infinity() : b(j) / a(j);
+  }
+
+  // By how much the smaller row changes if it is made from the larger one with this quotient.
+  double misfit(double quotient) const {
+    double largest = 0;
+    for (idx j = 1; j <= n; ++j)
+      largest =
+          max(largest, std::abs(std::abs(quotient) <= 1 ? b(j) - quotient * a(j) : a(j) - b(j) / quotient));
+    return largest;
+  }
+
+  // b / a, from the entries on the diagonal. If R is ill-conditioned those can be mere rounding errors beside
+  // the rest of their rows, which then do not fit; the largest entry always gives a quotient that does.
+  double quotient(double tola, double tolb) const {
+    const double leading = quotient_at(1), error = misfit(leading);
+    if (!(error > (std::abs(leading) <= 1 ? tolb : tola))) return leading;
+    const idx in_a = blas::idamax(n, a), in_b = blas::idamax(n, b);
+    const double other = quotient_at(std::abs(a(in_a)) >= std::abs(b(in_b)) ? in_a : in_b);
+    return misfit(other) < error ? other : leading;
+  }
 };
 
 constexpr idx most_cycles = 40;
@@ -83,12 +113,12 @@ struct Jacobi {
   }
 
   // The rows i are alpha and beta times a row of R, which is taken from the larger and put into A.
-  void separate(idx i, double& alpha, double& beta) const {
+  void separate(idx i, double tola, double tolb, double& alpha, double& beta) const {
     const idx length = l - i + 1;
     const DVec of_a = a.right(k + i, i), of_b = b.right(i, i);
+    const double quotient = ParallelRows{length, of_a, of_b}.quotient(tola, tolb);
     alpha = 0, beta = 1;
-    if (of_a(1) != 0 && !std::isinf(of_b(1) / of_a(1))) {
-      const double quotient = of_b(1) / of_a(1);
+    if (!std::isinf(quotient)) {
       if (quotient < 0) {
         blas::dscal(length, -1, of_b);
         if (v.p) blas::dscal(p, -1, v.down(1, i));
@@ -162,7 +192,7 @@ Info dtgsja(char jobu, char jobv, char jobq, idx m, idx p, idx n, idx k, idx l, 
     if (!upper && jacobi.error(work) <= min(tola, tolb)) break;
   }
   for (idx i = 1; i <= n; ++i)
-    if (i > k && i <= k + jacobi.rows) jacobi.separate(i - k, alpha(i), beta(i));
+    if (i > k && i <= k + jacobi.rows) jacobi.separate(i - k, tola, tolb, alpha(i), beta(i));
     else alpha(i) = i <= k, beta(i) = i > k && i <= k + l;
   return 0;
 }
