@@ -1,11 +1,12 @@
 // The drivers of the singular value decomposition, and least squares by it.
+#include "base/views.hpp"
 #include "support/bidiagonal.hpp"
 #include "support/fortran.hpp"
 #include "support/guarded.hpp"
 #include "support/no_memory.hpp"
 
-extern "C" void dgesvd_(), dgesdd_(), dgelss_(), dgelsd_(), jorv_lapack_dgesdd(), dgebrd_(), dorgbr_(),
-    dgeqrf_(), dorgqr_();
+extern "C" void dgesvd_(), dgesdd_(), dgelss_(), dgelsd_(), jorv_lapack_dgesdd(), jorv_lapack_dgelsd(),
+    dlasd6_(), dgebrd_(), dorgbr_(), dgeqrf_(), dorgqr_();
 
 namespace {
 
@@ -41,13 +42,13 @@ struct Decomposition {
 
   int run(double* work, int lwork) {
     int info;
-    std::int64_t wide;
-    const auto w = [](int x) { return std::int64_t{x}; };
+    idx wide;
+    const auto w = [](int x) { return idx{x}; };
     if (jobs.size() == 2)
       return call(dgesvd_, jobs[0], jobs[1], m, n, a, a.ld(), s, u, u.ld(), vt, vt.ld(), work, lwork, &info),
              info;
     call(jorv_lapack_dgesdd, jobs[0], w(m), w(n), a, w(a.ld()), s, u, w(u.ld()), vt, w(vt.ld()), work,
-         w(lwork), std::vector<std::int64_t>(8 * k), &wide);
+         w(lwork), std::vector<idx>(8 * k), &wide);
     return wide;
   }
   int best() {
@@ -187,6 +188,35 @@ TEST_F(Svd, WhatIsNoNumberShowsWithoutAReport) {
   EXPECT_TRUE(reports.empty());
 }
 
+// The matrix is bidiagonal already, and only its block of three rows with the NaN does not converge. The tall
+// one is compressed, in the library's memory or in the work area.
+TEST_F(Svd, AFailureLeavesTheOffDiagonalInTheWorkArea) {
+  for (const auto [m, lwork] : {std::pair{4, 20}, {9, 21}, {9, 200}}) {
+    Decomposition svd{"SS", made_of(m, 4, [](int i, int j) { return i == j || (j == i + 1 && j < 3); })};
+    svd.a(0, 0) = NAN;
+    Doubles work(lwork, 7);
+    EXPECT_EQ(svd.run(work.data(), lwork), 2);
+    EXPECT_EQ(work[0], svd.least());
+    EXPECT_TRUE(std::isnan(work[1]) && std::isnan(work[2]) && work[3] == 0) << m << " " << lwork;
+  }
+}
+
+// IDXQ does not sort the upper half, so there is no root between two poles.
+TEST_F(Svd, ARootThatFailsIsReportedTwiceUnlessAPoleIsNoNumber) {
+  using Reports = decltype(reports);
+  for (const auto& [last, wanted] :
+       {std::pair<double, Reports>{4, {{"DLASD4", -1}, {"DLASD8", -1}}}, {NAN, {}}}) {
+    Doubles d{3, 1, 0, 2, last}, vf(5, 0.5), vl = vf, difl(5), difr(5), z(5), work(20), unused(10);
+    std::vector<int> idxq{1, 2, 0, 1, 2}, integers(15);
+    int k, info;
+    reports.clear();
+    call(dlasd6_, 0, 2, 2, 0, d, vf, vl, Doubles{1}, Doubles{1}, idxq, integers, integers, integers, 5,
+         unused, 5, unused, difl, difr, z, &k, unused, unused, work, integers, &info);
+    EXPECT_EQ(info, 1);
+    EXPECT_EQ(reports, wanted);
+  }
+}
+
 TEST_F(Svd, AFactorizationThatIsStoppedEndsTheDriver) {
   const auto former = serv::set_progress([](const int*, const int*, const char*, int) { return 1; });
   for (const char* jobs : {"SS", "S"}) {
@@ -256,6 +286,21 @@ TEST_F(Svd, LeastSquaresFindTheRankAndTheShortestSolution) {
           EXPECT_LT(orthogonality(transposed(part(problem.a, 0, 0, k, n))), 30);
         }
     }
+}
+
+// The least work area is too short for the reduction of so wide a matrix.
+TEST_F(Svd, DividedLeastSquaresWithoutMemoryRefuseAndChangeNothing) {
+  const idx m = 3, n = 2000;
+  const Matrix given = random(m, n);
+  Matrix a = given;
+  Doubles b(n, 1), s(m), work(865);
+  std::vector<idx> iwork(33);
+  idx rank, info;
+  const NoMemory none;
+  call(jorv_lapack_dgelsd, m, n, idx{1}, a, m, b, n, s, -1.0, &rank, work, idx{865}, iwork, &info);
+  EXPECT_EQ(info, -1023);
+  EXPECT_EQ(NoMemory::reports, std::vector<std::string>{"DGELSD"});
+  EXPECT_TRUE(a == given && b == Doubles(n, 1));
 }
 
 TEST_F(Svd, DividedLeastSquaresTellBothLengths) {

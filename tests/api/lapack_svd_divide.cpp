@@ -115,7 +115,7 @@ TEST(Divide, TheSmallBlocksOfTheCompactFormHoldTheirVectors) {
 
 TEST(Divide, BothFormsTakeSmallLeavesAndAnExtraColumn) {
   use_threads(2);
-  for (const int n : {3, 4, 9, 100})
+  for (const int n : {3, 4, 9, 160})
     for (const int sqre : {0, 1})
       for (const auto& [name, b] : cases(n, sqre)) {
         SCOPED_TRACE(testing::Message() << name << ", order " << n << " + " << sqre);
@@ -159,7 +159,7 @@ TEST(Divide, TheTree) {
 
 TEST(Divide, LeastSquaresGiveTheSolutionOfLeastNorm) {
   use_threads(2);
-  for (const int n : {1, 2, 25, 26, 52, 104})
+  for (const int n : {1, 2, 25, 26, 52, 104, 160})
     for (int turn = 0; const auto& [name, b] : cases(n)) {
       SCOPED_TRACE(testing::Message() << name << ", order " << n);
       const char uplo = ++turn % 2 ? 'U' : 'l';

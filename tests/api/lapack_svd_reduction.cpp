@@ -55,7 +55,7 @@ void expect_reduced(const Matrix& given, bool blocked) {
 TEST(Reduction, OfEveryShapeOnAnyTeam) {
   serv::set_dynamic(0);
   for (const auto [m, n] :
-       {std::pair{1, 1}, {1, 4}, {5, 1}, {25, 25}, {41, 42}, {300, 260}, {260, 300}, {2500, 27}, {27, 2500}})
+       {std::pair{1, 1}, {1, 4}, {5, 1}, {25, 25}, {41, 42}, {340, 300}, {300, 340}, {3800, 27}, {27, 3800}})
     for (const int threads : {1, 3}) {
       SCOPED_TRACE(testing::Message() << m << " x " << n << " on " << threads);
       serv::set_num_threads(threads);
@@ -75,7 +75,7 @@ TEST(Reduction, OfMatricesThatNeedTwoPasses) {
 TEST(Reduction, APanelTellsWhatTheRestLacks) {
   serv::set_dynamic(0), serv::set_num_threads(3);
   for (const auto [m, n, nb] :
-       {std::array{260, 250, 5}, {250, 260, 5}, {9, 6, 6}, {6, 9, 6}, {6, 6, 6}, {4, 1, 1}})
+       {std::array{320, 315, 5}, {315, 320, 5}, {9, 6, 6}, {6, 9, 6}, {6, 6, 6}, {4, 1, 1}})
     for (const bool memory : {true, false}) {
       SCOPED_TRACE(testing::Message() << m << " x " << n << (memory ? "" : " without memory"));
       std::optional<NoMemory> none;

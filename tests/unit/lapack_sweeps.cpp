@@ -65,7 +65,7 @@ TEST(Sweeps, TeamsGiveTheSameBitsAndNoMemoryTheSameResult) {
   serv::set_dynamic(0), serv::set_num_threads(3);
   Matrix cs = sweeps(60, 20, true);
   for (const char side : {'L', 'R'}) {
-    const Matrix given = random(101, 60);
+    const Matrix given = random(301, 60);
     Matrix team = side == 'L' ? transposed(given) : given, alone = team, poor = team;
     lapack::dlasr3(side, 'V', 'B', team.m, team.n, 20, view(cs), view(team));
     lapack::xdlasr3(side, 'V', 'B', team.m, team.n, 20, view(cs), view(alone));

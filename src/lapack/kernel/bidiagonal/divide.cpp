@@ -128,6 +128,26 @@ Info dlasd0(idx n, idx sqre, DArray d, DArray e, DMat u, DMat vt, idx smlsiz, Ar
   return Tree(n, sqre, smlsiz, iwork).climb(leaf, merge);
 }
 
+Compact Compact::given(DMat u, double* vt, Array<idx> k, double* difl, double* difr, double* z, double* poles,
+                       Array<idx> givptr, Array<idx> givcol, idx ldgcol, Array<idx> perm, double* givnum,
+                       DArray c, DArray s) {
+  const auto numbers = [&](double* p) { return DMat{p, u.ld}; };
+  const auto integers = [&](Array<idx> a) { return Mat<idx>{a.p, ldgcol}; };
+  return {u,
+          numbers(vt),
+          k,
+          numbers(difl),
+          numbers(difr),
+          numbers(z),
+          numbers(poles),
+          givptr,
+          integers(givcol),
+          integers(perm),
+          numbers(givnum),
+          c,
+          s};
+}
+
 Compact Compact::laid_out(idx n, idx leaf, DArray numbers, Array<idx> integers) {
   const idx levels = merge_levels(n, leaf);
   DMat next{numbers.p, n};
@@ -202,19 +222,8 @@ Info dlasda(idx icompq, idx smlsiz, idx n, idx sqre, DArray d, DArray e, DMat u,
                                         {u.ld < n + sqre, 8},
                                         {ldgcol < n, 17}}))
     return bad;
-  const Compact form{u,
-                     {vt, u.ld},
-                     k,
-                     {difl, u.ld},
-                     {difr, u.ld},
-                     {z, u.ld},
-                     {poles, u.ld},
-                     givptr,
-                     {givcol.p, ldgcol},
-                     {perm.p, ldgcol},
-                     {givnum, u.ld},
-                     c,
-                     s};
+  const Compact form =
+      Compact::given(u, vt, k, difl, difr, z, poles, givptr, givcol, ldgcol, perm, givnum, c, s);
   return compact_form(icompq == 1, smlsiz, n, sqre, d, e, form, work, iwork);
 }
 

@@ -54,6 +54,10 @@ struct Compact {
   DMat givnum;        // the sine and cosine of each rotation
   DArray c, s;        // the rotation that folds the extra column into z(1)
 
+  // As dlasda and dlalsa take it: the numbers share the leading dimension of U.
+  static Compact given(DMat u, double* vt, Array<idx> k, double* difl, double* difr, double* z, double* poles,
+                       Array<idx> givptr, Array<idx> givcol, idx ldgcol, Array<idx> perm, double* givnum,
+                       DArray c, DArray s);
   // In columns of n elements, as dbdsdc returns it; givnum and givcol come last.
   static Compact laid_out(idx n, idx leaf, DArray numbers, Array<idx> integers);
   // The form of a block that begins at this row.

@@ -3,8 +3,8 @@
 // A bidiagonal matrix B with the squares q(k) on its diagonal and e(k) beside it stands for T = B'B. One
 // transform finds, without subtracting anything but the shift tau, the bidiagonal of BB' - tau:
 //
-//   d = q(1) - tau;   for each k:  q'(k) = d + e(k),  e'(k) = e(k) q(k+1) / q'(k),  d = d q(k+1) / q'(k) -
-//   tau
+//   d = q(1) - tau
+//   for each k:  q'(k) = d + e(k),  e'(k) = e(k) q(k+1) / q'(k),  d = d q(k+1) / q'(k) - tau
 //
 // It succeeds while all d stay positive, and then keeps every eigenvalue to high relative accuracy. The last
 // e tends to 0, and the last q plus the sum sigma of the shifts is an eigenvalue. The least d is a little

@@ -173,19 +173,8 @@ Info dlalsa(idx icompq, idx smlsiz, idx n, idx nrhs, DMat b, DMat bx, DMat u, do
                                         {u.ld < n, 10},
                                         {ldgcol < n, 19}}))
     return bad;
-  const Compact form{u,
-                     {vt, u.ld},
-                     k,
-                     {difl, u.ld},
-                     {difr, u.ld},
-                     {z, u.ld},
-                     {poles, u.ld},
-                     givptr,
-                     {givcol.p, ldgcol},
-                     {perm.p, ldgcol},
-                     {givnum, u.ld},
-                     c,
-                     s};
+  const Compact form =
+      Compact::given(u, vt, k, difl, difr, z, poles, givptr, givcol, ldgcol, perm, givnum, c, s);
   apply(icompq == 0 ? Left : Right, smlsiz, n, nrhs, b, bx, form, work, iwork);
   return 0;
 }

@@ -8,8 +8,8 @@ namespace lapack {
 namespace {
 
 // A root that does not converge is told to the error handler, unless the matrix held what is no number.
-Info reported(const char* name, Info failure, idx k, CArray z) {
-  if (failure != 0 && std::isfinite(blas::dnrm2(k, z))) first_wrong(name, {{true, -int(failure)}});
+Info reported(const char* name, Info failure, idx k, CArray poles, CArray z) {
+  if (std::isfinite(blas::dnrm2(k, poles) + blas::dnrm2(k, z))) first_wrong(name, {{true, -int(failure)}});
   return failure;
 }
 
@@ -127,7 +127,7 @@ Info dlasd8(idx icompq, idx k, DArray d, DArray z, DArray vf, DArray vl, DArray 
   const Scratch<double> memory(threads > 1 ? 2 * together * k : 0);
   const Secular secular = memory ? Secular{k, dsigma, d, z, difl, difr, threads, together, {memory.get(), k}}
                                  : Secular{k, dsigma, d, z, difl, difr, 1, 1, {work.p, k}};
-  if (Info failure = secular.solve(work.from(2 * k + 1))) return reported("DLASD4", failure, k, z);
+  if (Info failure = secular.solve(work.from(2 * k + 1))) return reported("DLASD4", failure, k, dsigma, z);
   secular.update(vf, vl, {&work(k + 1), k}, icompq == 1);
   return 0;
 }
@@ -150,7 +150,7 @@ Info dlasd6(idx icompq, idx nl, idx nr, idx sqre, DArray d, DArray vf, DArray vl
            dsigma, iwork, iwork.from(2 * n + 1), idxq, perm, givptr, givcol, ldgcol, givnum, c, s);
     roots = k;
     if (Info failure = dlasd8(icompq, k, d, z, vf, vl, difl, {difr, givnum.ld}, dsigma, rest))
-      return reported("DLASD8", failure, k, z);
+      return reported("DLASD8", failure, k, dsigma, z);
     if (icompq == 1) std::copy_n(d.p, k, poles), std::copy_n(dsigma.p, k, poles + givnum.ld);
     return 0;
   });

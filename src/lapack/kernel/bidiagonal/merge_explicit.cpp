@@ -138,8 +138,8 @@ Info dlasd2(idx nl, idx nr, idx sqre, idx& k, DArray d, DArray z, double alpha, 
 
   const auto counts =
       group_by_type(2, n, [&](idx j) { return coltyp(idxp(j)); }, [&](idx j, idx place) { idxc(place) = j; });
-  std::copy_n(counts.begin(), min(n, Deflated),
-              coltyp.p);  // it has n elements, and nothing needs the last count
+  // coltyp may have only three elements, and nothing needs the last count.
+  std::copy_n(counts.begin(), min(n, Deflated), coltyp.p);
   gather(n, m, u, vt, u2, vt2, [&](idx j) { return deflation.vector_at(idxp(idxc(j))); });
 
   double c, s;

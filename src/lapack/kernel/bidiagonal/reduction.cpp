@@ -219,12 +219,17 @@ class Panel {
   bool row_is_ready_ = false;
 };
 
-// A step has four barriers, which cost as much as 20,000 entries.
+// A step has four barriers, which cost as much as 20,000 entries. A matrix that fits into the second cache of
+// one thread is reduced fastest there.
 idx threads_for(idx m, idx n, idx most) {
-  return idx(std::clamp(double(m) * double(n) / 2e4, 1.0, double(most)));
+  const double entries = double(m) * double(n);
+  return entries < 1e5 ? 1 : idx(min(entries / 2e4, double(most)));
 }
 
-bool allows_one_pass(const Reduction& r) { return dlange('M', r.m, r.n, r.a, {}) < LargestForOnePass; }
+bool allows_one_pass(const Reduction& r, idx threads) {
+  return (threads > 1 ? dlange('M', r.m, r.n, r.a, {}) : ps::xdlange('M', r.m, r.n, r.a, {})) <
+         LargestForOnePass;
+}
 
 // Without memory: L and R are the reflectors in A, and X and Y.
 void panel_in_place(const Reduction& r, idx nb, DMat x, DMat y) {
@@ -259,8 +264,7 @@ void one_panel(idx most_threads, const Reduction& r, idx nb, DMat x, DMat y) {
   const idx threads = threads_for(r.m, r.n, most_threads);
   const Scratch<double> memory(Panel::size(r.m, r.n, nb, threads));
   if (!memory) return panel_in_place(r, nb, x, y);
-  const bool one_pass =
-      most_threads > 1 ? allows_one_pass(r) : ps::xdlange('M', r.m, r.n, r.a, {}) < LargestForOnePass;
+  const bool one_pass = allows_one_pass(r, threads);
   parallel(threads, [&](Team team) {
     Panel panel(r, nb, one_pass, memory.get(), team);
     panel.reduce();
@@ -288,7 +292,7 @@ idx blocked(const Reduction& whole) {
             most_threads = threads_for(whole.m, whole.n, serv::get_max_threads());
   const Scratch<double> memory(order > Unblocked ? Panel::size(whole.m, whole.n, Width, most_threads) : 0);
   if (!memory) return 1;
-  const bool one_pass = allows_one_pass(whole);
+  const bool one_pass = allows_one_pass(whole, most_threads);
   idx i = 1;
   for (; order - i >= Unblocked; i += Width) {
     const Reduction r = whole.from(i);

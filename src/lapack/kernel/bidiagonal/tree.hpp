@@ -11,8 +11,9 @@
 
 namespace lapack {
 
-// For work that grows with the square of the order.
-inline idx threads_for_order(idx n) { return max<idx>(1, min<idx>(serv::get_max_threads(), n / 48)); }
+// For work that grows with the square of the order. Teams of two or three between the larger ones of the
+// products would cost more than they gain.
+inline idx threads_for_order(idx n) { return n < 160 ? 1 : min<idx>(serv::get_max_threads(), n / 16); }
 
 // Scales to a largest entry of 1, unless that entry is 0 or no number.
 inline IntoRange to_one(double norm) { return {std::isfinite(norm) ? norm : 0, 1, 1}; }
@@ -49,11 +50,12 @@ class Tree {
                          : Piece{parent.centre() + 1, parent.nr, parent.sqre});
     });
   }
-  // Near the root there are too few nodes for the team, and each gets all of it in turn.
+  // Near the root there are too few nodes for the team, and each gets all of it in turn if it can use it.
   template <class Visit>
   Info each_node(idx level, Visit visit) const {
     const idx count = idx{1} << (level - 1), threads = threads_for_order(n_);
-    return deal_tasks(count >= threads ? threads : 1, count, [&](idx i) { return visit(node(level, i)); });
+    const bool in_turn = count < threads && threads_for_order(n_ / count) > count;
+    return deal_tasks(in_turn ? 1 : threads, count, [&](idx i) { return visit(node(level, i)); });
   }
   template <class Leaf, class Merge>
   Info climb(Leaf leaf, Merge merge) const {

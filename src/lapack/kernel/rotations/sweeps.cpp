@@ -16,7 +16,7 @@ void apply(idx threads, char side, char pivot, char direct, idx m, idx n, idx k,
   const idx order = left ? m : n, length = left ? n : m;
   if (pivot != 'V' || (direct != 'F' && direct != 'B') || order < 2 || length < 1 || k < 1) return;
   const idx unit = ps::strip_unit(), strips = (length + unit - 1) / unit, room = round_up(order * unit, 16);
-  constexpr double rotations_per_thread = 2e4;  // some 5 microseconds
+  constexpr double rotations_per_thread = 1e5;  // some 20 microseconds: its strips come from another cache
   const double rotations = double(length) * double(order) * double(k);
   threads =
       length <= 32 ? 1 : idx(max(1.0, min(double(min(threads, strips)), rotations / rotations_per_thread)));
@@ -34,6 +34,9 @@ void apply(idx threads, char side, char pivot, char direct, idx m, idx n, idx k,
   for (idx j = 1; j <= k; ++j)
     dlasr(left ? 'L' : 'R', 'V', direct, m, n, &cs(1, 2 * j - 1), &cs(1, 2 * j), a);
 }
+
+// The strips are packed anew for each batch, which a few sweeps do not pay for, least of all on a team.
+idx worth_packing(idx sweeps) { return sweeps > 1 ? max(sweeps, 48) : 1; }
 
 }  // namespace
 
@@ -71,7 +74,7 @@ void dlatsp(char trans, idx m, idx n, DMat a, DMat b) {
 
 Batch::Batch(idx n, idx sweeps, DArray work, Target target, Target second)
     : targets_{target, second},
-      wanted_(target.length > 0 || second.length > 0 ? max(1, sweeps) : 1),
+      wanted_(target.length > 0 || second.length > 0 ? worth_packing(sweeps) : 1),
       memory_(2 * (n - 1) * wanted_),
       capacity_(memory_ ? wanted_ : 1),
       cs_{memory_ ? memory_.get() : work.p, n - 1} {}
