@@ -1,13 +1,17 @@
-// The innermost step of the QR factorization; it has no outer form.
+// The innermost steps of the QR factorization and of a product with its Q; they have no outer form.
 #pragma once
 
 #include "lapack_ps/table.hpp"
 
-// One pass over m rows of n <= qr_leaf_columns columns, which count from 0: column j is multiplied by
+// qr_pass goes over m rows of n <= qr_leaf_columns columns, which count from 0: column j is multiplied by
 // `scale`, and y[c] times the result is added to every column c behind it. sums[c] then gets the product of
 // the columns c and j + 1, if there is one, over all but the first `unsummed` rows.
-#define QR_KERNELS(K) \
-  K(qr_pass, void, idx m, idx unsummed, idx n, idx j, DMat a, double scale, const double* y, double* sums)
+//
+// reflect_column applies the reflector with the tail v to a column that has `unit` at the unit's position and
+// c at those of the tail. Meanwhile it asks the memory for the n entries at `next`.
+#define QR_KERNELS(K)                                                                                      \
+  K(qr_pass, void, idx m, idx unsummed, idx n, idx j, DMat a, double scale, const double* y, double* sums) \
+  K(reflect_column, void, idx n, const double* v, double tau, double& unit, double* c, const double* next)
 
 LAPACK_TABLE(Qr, qr, QR_KERNELS)
 

@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <cstdint>
+#include <optional>
 
 #include "base/views.hpp"
+#include "support/no_memory.hpp"
 #include "support/reflectors.hpp"
 #include "support/with_work.hpp"
 
@@ -12,7 +14,12 @@ void dgeqrf_(), dgeqlf_(), dgelqf_(), dgerqf_(), dgeqr2_(), dgeql2_(), dgelq2_()
     dgeqpf_();
 void dormqr_(), dormql_(), dormlq_(), dormrq_(), dorgqr_(), dorgql_(), dorglq_(), dorgrq_();
 void dormtr_(), dopmtr_(), dormhr_(), dormbr_(), dorgtr_(), dopgtr_(), dorghr_(), dorgbr_();
-void jorv_lapack_dgeqrf_pf(), jorv_lapack_dgeqlf_pf(), jorv_lapack_dgelqf_pf();
+void jorv_lapack_dgeqrf_pf(), jorv_lapack_dgeqlf_pf(), jorv_lapack_dgelqf_pf(), jorv_lapack_xdgeqrf_pf(),
+    jorv_lapack_xdgeqlf_pf(), jorv_lapack_xdgelqf_pf(), jorv_lapack_dlaqrf(), jorv_lapack_dgeqrf_pfnr(),
+    jorv_lapack_ddfirstval(), jorv_lapack_dlarfser();
+void jorv_lapack_xdgeqrf(), jorv_lapack_xdormqr(), jorv_lapack_xdormql(), jorv_lapack_xdormlq(),
+    jorv_lapack_xdormrq(), jorv_lapack_xdorgqr(), jorv_lapack_xdorgql(), jorv_lapack_xdorglq(),
+    jorv_lapack_xdorgrq();
 void jorv_serv_set_num_threads(int), jorv_serv_set_dynamic(int);
 }
 
@@ -161,31 +168,103 @@ TEST(Factorizations, ReportAtTheColumnsOfTheTuning) {
   EXPECT_EQ(info, -1025);
 }
 
+// run(m, n, A, tau, T) factors a panel whose picture is rows x columns.
+template <class Run>
+void expect_panel(const Form& form, int rows, int columns, Run run) {
+  SCOPED_TRACE(testing::Message() << form.name << ' ' << rows << " x " << columns);
+  const Matrix picture = random(rows, columns), c = random(rows, 2);
+  Matrix a = form.from_qr(picture), tau(columns, 1, NAN), t(columns, columns, NAN);
+  run(idx{a.m}, idx{a.n}, a, tau, t);
+  const int k = std::min(rows, columns);
+  const Factors got{form.to_qr(a), part(form.reversed(tau), 0, 0, k, 1)};
+  EXPECT_LT(got.residual(picture), 30);
+  const Matrix v = made_of(rows, k, [&](int i, int j) { return i > j ? got.v(i, j) : i == j; });
+  const Matrix upper = band(part(form.reversed(t), 0, 0, k, k), 0, k);
+  EXPECT_LT(ratio(c - v * (upper * (transposed(v) * c)) - reflected(got.v, got.tau, c), rows * norm(c)), 30);
+}
+
 TEST(Factorizations, APanelComesWithItsTriangularFactor) {
   const Routine panels[]{jorv_lapack_dgeqrf_pf, jorv_lapack_dgeqlf_pf, jorv_lapack_dgelqf_pf};
-  for (const auto [m, n, threads] :
+  for (const auto [rows, columns, threads] :
        {std::tuple{4, 2, 2}, {20, 20, 1}, {11, 30, 1}, {400, 100, 8}, {1100, 140, 2}, {4100, 19, 8}})
     for (int f = 0; f < 3; ++f) {
-      SCOPED_TRACE(testing::Message() << forms[f].name << ' ' << m << " x " << n);
       use_threads(threads);
-      const Matrix picture = random(m, n), c = random(m, 2);
-      Matrix a = forms[f].from_qr(picture), tau(n, 1, NAN), t(n, n, NAN), work(n, threads);
-      idx info = 1;
-      if (f == 0) call(panels[f], idx{a.m}, idx{a.n}, a, idx{a.m}, tau, t, idx{n}, work, 1e-30, &info);
-      else call(panels[f], idx{a.m}, idx{a.n}, a, idx{a.m}, tau, t, idx{n}, work, idx{n * threads}, &info);
-      EXPECT_EQ(info, 0);
-      const int k = std::min(m, n);
-      const Factors got{forms[f].to_qr(a), part(forms[f].reversed(tau), 0, 0, k, 1)};
-      EXPECT_LT(got.residual(picture), 30);
-      const Matrix v = made_of(m, k, [&](int i, int j) { return i > j ? got.v(i, j) : i == j; });
-      const Matrix upper = band(part(forms[f].reversed(t), 0, 0, k, k), 0, k);
-      EXPECT_LT(ratio(c - v * (upper * (transposed(v) * c)) - reflected(got.v, got.tau, c), m * norm(c)), 30);
+      const Matrix work(columns, threads);
+      expect_panel(forms[f], rows, columns, [&](idx m, idx n, Matrix& a, Matrix& tau, Matrix& t) {
+        idx info = 1;
+        if (f == 0) call(panels[f], m, n, a, m, tau, t, idx{t.m}, work, 1e-30, &info);
+        else call(panels[f], m, n, a, m, tau, t, idx{t.m}, work, idx{work.m * work.n}, &info);
+        EXPECT_EQ(info, 0);
+      });
     }
 }
 
+TEST(Factorizations, PanelsOnOneThreadDoWithoutMemory) {
+  use_threads(1);
+  for (const auto [rows, columns] : {std::pair{50, 37}, {11, 30}})
+    for (const bool refused : {false, true}) {
+      std::optional<NoMemory> no_memory;
+      if (refused) no_memory.emplace();
+      const auto expect = [&](int f, Routine routine, const auto&... last) {
+        expect_panel(forms[f], rows, columns, [&](idx m, idx n, Matrix& a, Matrix& tau, Matrix& t) {
+          call(routine, m, n, a, m, tau, t, idx{t.m}, last...);
+        });
+      };
+      idx flag;
+      expect(0, jorv_lapack_xdgeqrf_pf, 0.0);
+      expect(0, jorv_lapack_dlaqrf, Matrix(), idx{0});
+      expect(1, jorv_lapack_xdgeqlf_pf, &flag);
+      expect(2, jorv_lapack_xdgelqf_pf, Matrix(columns, 1));
+    }
+}
+
+// The reflector of (3, 4, 0) has tau = 1.6, and its tail is an eighth of (4, 0).
+TEST(Factorizations, AHostCanTakeTheStepsOfAPanel) {
+  std::vector<double> a{1, 4, 0, 5, 10, 7}, y{0.125, 4 * 10};
+  call(jorv_lapack_ddfirstval, idx{1}, &y[1], &a[3], idx{3}, 0.125, 1.6);
+  call(jorv_lapack_dlarfser, idx{0}, idx{1}, a, idx{2}, idx{3}, y, idx{1}, idx{1});
+  call(jorv_lapack_dlarfser, idx{0}, idx{1}, &a[1], idx{2}, idx{3}, y, idx{2}, idx{2});
+  EXPECT_EQ(a, (std::vector<double>{1, 0.5, 0, -11, 2, 7}));
+}
+
+// Whatever threads there are, and with the least work area.
+TEST(Twins, GiveTheBitsOfOneThread) {
+  const Routine multiply[]{jorv_lapack_xdormqr, jorv_lapack_xdormql, jorv_lapack_xdormlq,
+                           jorv_lapack_xdormrq};
+  const Routine generate[]{jorv_lapack_xdorgqr, jorv_lapack_xdorgql, jorv_lapack_xdorglq,
+                           jorv_lapack_xdorgrq};
+  const int rows = 2100, columns = 40;
+  const idx m = rows, n = columns;
+  const Matrix given = random(rows, columns), work(columns, 1);
+  idx info;
+  for (int f = 0; f < 4; ++f) {
+    SCOPED_TRACE(forms[f].name);
+    use_threads(1);
+    const Factors factors = factored(forms[f], given);
+    const Matrix v = forms[f].from_qr(factors.v), tau = forms[f].reversed(factors.tau);
+    Matrix c = given, q = v, twins_c = c, twins_q = q;
+    with_work(forms[f].multiply, 'L', 'T', rows, columns, columns, v, v.m, tau, c, rows);
+    with_work(forms[f].generate, q.m, q.n, columns, q, q.m, tau);
+    Factors without_t{given, tau}, twins = without_t;
+    if (f == 0) call(jorv_lapack_dgeqrf_pfnr, m, n, without_t.v, m, without_t.tau, work, n);
+    use_threads(4);
+    if (f == 0) call(jorv_lapack_xdgeqrf, m, n, twins.v, m, twins.tau, work, n, &info);
+    call(multiply[f], 'L', 'T', m, n, n, v, idx{v.m}, tau, twins_c, m, work, n, &info);
+    call(generate[f], idx{q.m}, idx{q.n}, n, twins_q, idx{q.m}, tau, work, n, &info);
+    EXPECT_TRUE(twins_c == c);
+    EXPECT_TRUE(twins_q == q);
+    EXPECT_TRUE(f > 0 || (twins == factors && without_t == factors));
+  }
+}
+
 TEST(Q, IsAppliedFromBothSidesBothWays) {
-  for (const auto [n, k, length] :
-       {std::tuple{1, 1, 1}, {9, 0, 3}, {70, 70, 1}, {33, 33, 11}, {80, 70, 600}, {2600, 40, 20}}) {
+  for (const auto [n, k, length] : {std::tuple{1, 1, 1},
+                                    {9, 0, 3},
+                                    {70, 70, 1},
+                                    {50, 30, 4},
+                                    {33, 33, 11},
+                                    {80, 70, 600},
+                                    {2600, 40, 20}}) {
     const RandomReflectors h(n, k);
     const Matrix c = random(n, length), qc(reflected(h.v, h.tau, c));
     for (const Form& form : forms)

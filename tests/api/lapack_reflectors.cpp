@@ -34,6 +34,7 @@ TEST(Reflectors, AreMadeWithTheirSignsAtEveryScale) {
                      {dlarfp_, -3, 0, 3, 2, 0},
                      {dlarfp_, 3, 0, 3, 0, 0},
                      {dlarfp_, 0x3p-1070, 0x4p-1070, 0x5p-1070, 0.4, -2},
+                     {dlarfp_, 0x9p1020, 0xcp1020, 0xfp1020, 0.4, -2},
                      {dlarfp_, 1, 1e-200, 1, 0, 1e-200},
                      {dlarfp_, 1e-200, 1e-256, 1e-200, 5e-113, -2e56}};
   for (Case c : cases) {

@@ -1,4 +1,4 @@
-// The innermost step of the QR factorization for one processor.
+// The innermost steps of the QR family for one processor.
 #include "lapack_ps/qr.hpp"
 #include "blas/kernel/common/lanes.hpp"
 
@@ -52,6 +52,29 @@ void qr_pass(idx m, idx unsummed, idx n, idx j, DMat a, double scale, const doub
   pass_for(n, j, __make_integer_seq<Indices, int, most * most>{})(m, min(m, unsummed), a, scale, y, sums);
 }
 
+// Each of the two passes fetches half of the next vector, so the memory is never idle.
+void reflect_column(idx n, const double* v, double tau, double& unit, double* c, const double* next) {
+  constexpr int turn = 16, chains = turn / W;
+  const idx whole = round_down(n, turn);
+  V<W> sums[chains]{};
+  for (idx i = 0; i < whole; i += turn) {
+    __builtin_prefetch(next + i / 2);
+    for (int q = 0; q < chains; ++q) sums[q] = madd(load<W>(v + i + q * W), load<W>(c + i + q * W), sums[q]);
+  }
+  for (int q = 1; q < chains; ++q) sums[0] += sums[q];
+  double sum = unit + fold<W>(sums[0]);
+  for (idx i = whole; i < n; ++i) sum = madd(v[i], c[i], sum);
+
+  const double multiple = -tau * sum;
+  unit += multiple;
+  for (idx i = 0; i < whole; i += turn) {
+    __builtin_prefetch(next + (whole + i) / 2);
+    for (int q = 0; q < turn; q += W)
+      store<W>(c + i + q, madd(splat<W>(multiple), load<W>(v + i + q), load<W>(c + i + q)));
+  }
+  for (idx i = whole; i < n; ++i) c[i] = madd(multiple, v[i], c[i]);
+}
+
 }  // namespace
 
-constinit const lapack::ps::Qr lapack::ps::SET::qr{.qr_pass = ::qr_pass};
+constinit const lapack::ps::Qr lapack::ps::SET::qr{.qr_pass = ::qr_pass, .reflect_column = ::reflect_column};

@@ -63,7 +63,8 @@ void of_order(idx length, CArray given, double tau, DMat c) {
       V<L> factors[K], entries[K];
 #pragma clang loop unroll(full)
       for (int i = 0; i < K; ++i) factors[i] = splat<L>(v[i]), entries[i] = get<S, L>(c, i, j);
-      const V<L> sum = product < K, rest_differs && L == 1 > (factors, entries);
+      constexpr bool rest = rest_differs && L == 1;
+      const V<L> sum = product<K, rest>(factors, entries);
 #pragma clang loop unroll(full)
       for (int i = 0; i < K; ++i) put<S, L>(c, i, j, madd(splat<L>(-t[i]), sum, entries[i]));
     }

@@ -1,6 +1,7 @@
 // Least squares by a complete orthogonal factorization. With column pivoting A P = Q [R11 R12; 0 R22], where
-// the rank is chosen so that R22 counts as zero. Then [R11 R12] = [T 0] Z, and the shortest solution is X = P
-// Z' [inv(T) (Q'B)(1 : rank); 0].
+// the rank is chosen so that R22 counts as zero. Then [R11 R12] = [T 0] Z, and the shortest solution is
+//
+//     X = P Z' [inv(T) (Q'B)(1 : rank); 0].
 #include "blas/blas.hpp"
 #include "lapack/kernel/least_squares/least_squares.hpp"
 #include "lapack/kernel/least_squares/scaled_problem.hpp"

@@ -31,7 +31,9 @@ idx turned_size(idx order, idx lines);
 void apply_blocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work, idx lwork,
                    idx threads);
 void apply_unblocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work);
-// Whether that takes the steps in their order.
+// For no more lines than this the triangular factors cost more than blocks save.
+inline constexpr idx few_lines = 4;
+// Whether a product takes the steps in their order.
 inline bool longest_first(Side side, Op trans) { return (side == Left) == (trans == Trans); }
 
 // The fastest block for so many lines. A wider one makes better products, but its T costs as much as nb / 4

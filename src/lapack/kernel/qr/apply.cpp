@@ -3,8 +3,26 @@
 #include "lapack/kernel/qr/algorithms.hpp"
 #include "lapack/kernel/qr/qr.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
+#include "lapack_ps/qr.hpp"
 
 namespace lapack {
+namespace {
+
+// Reflectors in columns on a few columns. Reading V takes most of the time, so each fetches the next one.
+void apply_to_columns(Op trans, Reflectors h, CArray tau, idx columns, DMat c) {
+  const auto step = [&](idx turn) { return longest_first(Left, trans) ? turn : h.k - 1 - turn; };
+  const auto number = [&](idx turn) { return h.numbers({step(turn), 1}).from; };
+  for (idx turn = 0; turn < h.k; ++turn) {
+    const idx i = number(turn), next = number(min(turn + 1, h.k - 1));
+    const idx unit = h.form.among(h.n, {step(turn), 1}).from;
+    const Span tail = h.positions({step(turn) + 1, 0});
+    for (idx j = 1; j <= columns && tau(i + 1) != 0; ++j)
+      ps::reflect_column(tail.n, h.from(tail.from, i).p, tau(i + 1), c(unit + 1, j),
+                         c.from(tail.from + 1, j).p, h.from(tail.from, next).p);
+  }
+}
+
+}  // namespace
 
 void Blocks::form_factors(Reflectors h, CArray tau, Member member) const {
   const Team takers = member.in_crew() ? Team{0, 1} : member.team;
@@ -26,13 +44,15 @@ void apply_steps(Side side, Op trans, Reflectors h, Span steps, CMat t, Span lin
 }
 
 void apply_unblocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work) {
+  if (length <= few_lines && side == Left && h.form.columnwise)
+    return apply_to_columns(trans, h, tau, length, c);
   for (idx i = 0; i < h.k && length > 0; ++i)
     apply_step(side, h, longest_first(side, trans) ? i : h.k - 1 - i, tau, length, c, work);
 }
 
 void apply_blocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work, idx lwork,
                    idx threads) {
-  if (length <= 4 || h.k <= 2) return apply_unblocked(side, trans, h, tau, length, c, work);
+  if (length <= few_lines || h.k <= 2) return apply_unblocked(side, trans, h, tau, length, c, work);
   Blocks blocks{h.k, min(h.k, block_width(min(length, h.n)))};
   const Sharing sharing(threads, h.n, length, h.k);
   const idx factors = round_up(blocks.nb * h.k, 8), area = area_size(length, blocks.nb);

@@ -61,8 +61,8 @@ Info mirrored(const char* name, Form form, idx m, idx n, DMat a, DArray tau, DAr
   const idx crossover = max(0, ilaenv(Crossover, name, ' ', m, n)), nb = min(tuned, lwork / lines);
   const bool blocks = 1 < tuned && tuned < k && crossover < k;
   const bool reports = blocks && (nb == tuned || nb >= max(2, ilaenv(MinimumBlock, name, ' ', m, n)));
-  Progress progress = reports ? Progress::every(name, nb, min(k, round_up(k - crossover, nb)))
-                              : Progress(name, [](idx) { return never; });
+  Progress progress =
+      reports ? Progress::every(name, nb, min(k, round_up(k - crossover, nb))) : Progress::when_told(name);
   if (factor_blocked(form, form.order(m, n), lines, a, tau, work, lwork, serv::get_max_threads(), progress) &&
       progress.tell(k))
     return with_best(work, blocks ? lines * tuned : lines);

@@ -33,8 +33,7 @@ void dlaqp2(idx m, idx n, idx offset, DMat a, Array<idx> jpvt, DArray tau, DArra
 void dlaqps(idx m, idx n, idx offset, idx nb, idx& kb, DMat a, Array<idx> jpvt, DArray tau, DArray vn1,
             DArray vn2, DArray auxv, DMat f);
 
-// --- Panels: factorizations that leave the triangular factor T of their reflectors too, and make no reports
-// ---
+// --- Panels: factorizations that leave the triangular factor T too, and make no reports ---
 
 // The other triangle of T is a work area, so t.ld >= n. Sums of products below the threshold are not trusted.
 Info dgeqrf_pf(idx m, idx n, DMat a, DArray tau, DMat t, DArray work, double threshold);

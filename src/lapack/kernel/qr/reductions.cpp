@@ -130,7 +130,7 @@ Info dopmtr(char side, char uplo, char trans, idx m, idx n, CArray ap, CArray ta
   const Form form = tridiagonal(uplo);
   const idx whole = from == Left ? m : n, length = from == Left ? n : m, k = whole - 1, most = min(k, 384);
   if (m == 0 || n == 0 || k == 0) return 0;
-  const Scratch<double> unpacked(length > 4 ? k * most : 0);
+  const Scratch<double> unpacked(length > few_lines ? k * most : 0);
   const Blocks blocks{k, unpacked ? most : 1};
   for (idx i = 0; i < blocks.count(); ++i) {
     const Span steps = blocks.steps(longest_first(from, as<Op>(trans)) ? i : blocks.count() - 1 - i);

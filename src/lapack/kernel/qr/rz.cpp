@@ -115,7 +115,7 @@ Info dormrz(char side, char trans, idx m, idx n, idx k, idx l, CMat a, CArray ta
   if (const Info wrong = first_wrong("DORMRZ", {enough(lwork, length, 13)})) return wrong;
   if (lwork == -1 || nothing) return 0;
 
-  const bool pays = length > 4 && k > 2;
+  const bool pays = length > few_lines && k > 2;
   WorkArea memory(pays ? (nb + length) * nb : 0, work, lwork);
   if (!pays || !memory) return dormr3(side, trans, m, n, k, l, a, tau, c, work), with_best(work, best);
   const DMat t{memory.take(nb * nb), nb}, w{memory.take(length * nb), length};

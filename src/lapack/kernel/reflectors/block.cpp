@@ -48,8 +48,7 @@ void factor_by_columns(Reflectors h, CArray tau, DMat t, Products products) {
 
 }  // namespace
 
-// With the longer reflectors V1, T1 and the shorter ones V2, T2, the block between T1 and T2 is -T1 V1' V2
-// T2.
+// With the longer reflectors V1, T1 and the shorter ones V2, T2, the block between them is -T1 V1' V2 T2.
 void join_factors(Reflectors h, idx first_steps, DMat t, Products products) {
   const Form form = h.form;
   const Span later{first_steps, h.k - first_steps}, one = h.numbers({0, first_steps}), two = h.numbers(later);

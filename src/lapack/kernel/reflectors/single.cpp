@@ -61,7 +61,8 @@ void dlarfp(idx n, double& alpha, DVec x, double& tau) {
     blas::dscal(n - 1, 1 / (alpha - beta), x);
   } else {
     // beta - alpha would cancel. It is |x| r, which may underflow although both factors are in range.
-    const double r = length.tail / (alpha + beta);
+    // And alpha + beta may overflow, but not its half.
+    const double r = length.tail / (alpha / 2 + beta / 2) / 2;
     tau = r * (length.tail / beta);
     if (tau <= tiny) tau = 0;
     else
