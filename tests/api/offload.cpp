@@ -2,12 +2,13 @@
 #include <regex>
 #include <thread>
 
+#include "serv/services.hpp"
 #include "support/coprocessor.hpp"
 #include "support/data.hpp"
 #include "support/fortran.hpp"
 #include "support/plain.hpp"
 
-extern "C" void dgemm_();
+extern "C" void dgemm_(), dpotrf_();
 
 namespace {
 
@@ -118,10 +119,37 @@ TEST(Offload, TakesOneCallAtATime) {
       });
     for (std::thread& thread : threads) thread.join();
     EXPECT_GT(clean_tasks(worker), 0);
+  });
+}
 
-    const offload::Frame outer("DGETRF");  // as for a call from the progress handler
-    EXPECT_TRUE(outer && product_is_right());
+// An offloaded factorization of pages that are never touched, up to its first report. Returns INFO.
+int factor_until(void (*at_report)()) {
+  static void (*action)();
+  action = at_report;
+  serv::set_progress([](const int*, const int*, const char*, int) { return action(), 1; });
+  constexpr int n = 6144;
+  double* const a = static_cast<double*>(std::calloc(n * n, sizeof(double)));
+  for (int i = 0; i < 240; ++i) a[i * (n + 1)] = 4;
+  int info = -99;
+  fortran::call(dpotrf_, 'L', n, a, n, &info);
+  EXPECT_EQ(a[0], 2);  // nothing was factored twice
+  std::free(a);
+  return info;
+}
+
+TEST(Offload, LeavesACallFromTheProgressHandlerToTheHost) {
+  with_cards({}, 2, eager_and({"JORV_ORQ_MAX_MEMORY=100"}), [] {
+    static int reports = 0;
+    const auto multiply = [] {
+      ++reports;
+      EXPECT_EQ(control().device_buffers, 1);
+      EXPECT_TRUE(product_is_right());
+    };
+    EXPECT_EQ(factor_until(multiply), 0);
+    EXPECT_EQ(reports, 1);
     EXPECT_EQ(clean_tasks(worker), 0);
+    EXPECT_TRUE(product_is_right());
+    EXPECT_EQ(clean_tasks(worker), 1);
   });
 }
 
@@ -129,10 +157,10 @@ TEST(Offload, EndsWithTheProcess) {
   const auto exit_with_cards_left = [](bool inside_a_call) {
     std::atexit([] { std::_Exit(control().processes); });  // runs after the library's
     start_cards();
-    if (inside_a_call) offload::lock();
+    if (inside_a_call) factor_until([] { std::exit(8); });
     std::exit(9);
   };
-  with_cards({.engines = 2}, 1, {}, [&] {
+  with_cards({.engines = 2}, 1, {"JORV_ORQ_MAX_MEMORY=100"}, [&] {
     EXPECT_EXIT(exit_with_cards_left(false), testing::ExitedWithCode(0), "");
     EXPECT_EXIT(exit_with_cards_left(true), testing::ExitedWithCode(2), "");
   });

@@ -7,6 +7,11 @@
 extern "C" {
 void dpotrf_(), dgesv_(), dgetrf_(), dgeqrf_(), dormqr_(), dtrmv_(), dgemv_(), dsymv_();
 void jorv_lapack_dpotrf_host_pack();
+idx jorv_lapack_hao_dag_dpotrf_offload(), jorv_lapack_hao_dag_dgetrf_offload(),
+    jorv_lapack_hao_dag_dgeqrf_offload();
+idx jorv_lapack_hao_dgetrf_offload(int, const idx&, const idx&, double*, const idx&, idx*, idx&);
+idx jorv_lapack_hao_dgeqrf_offload(int, const idx&, const idx&, double*, const idx&, double*, double*,
+                                   const idx&, idx&);
 }
 
 namespace {
@@ -37,6 +42,67 @@ TEST(OffloadedFactorizations, AskForCardsFromTheirThresholdsOn) {
       EXPECT_GE(length, n);
     }
     std::free(a);
+  });
+}
+
+// The inner names have no threshold, but the tuning keeps some columns on the host. A card that is asked
+// refuses its memory here, and the host's Cholesky ends at its first pivot.
+TEST(OffloadedFactorizations, InnerNamesUseCardsOnceAColumnIsLeftForThem) {
+  const struct {
+    int cards;
+    idx cholesky, lu, qr;
+  } cases[]{{1, 2641, 449, 1665}, {2, 3601, 449, 4545}};
+  for (const auto& c : cases)
+    with_cards({.engines = c.cards}, 2, {}, [&] {
+      start_cards();
+      double* const a = static_cast<double*>(std::calloc(4545 * 4545, sizeof(double)));
+      std::vector<double> work(1);
+      idx info;
+      const auto status = [&](auto routine, const auto&... arguments) {
+        control().setup.fault_in = "HULBufferCreate";
+        return call(routine, arguments..., &info);
+      };
+      for (const idx less : {0, 1}) {
+        idx n = c.cholesky - less;
+        EXPECT_EQ(status(jorv_lapack_hao_dag_dpotrf_offload, 'u', n, a, n), less ? 1 : -107);
+        n = c.lu - less;
+        EXPECT_EQ(status(jorv_lapack_hao_dag_dgetrf_offload, n, n, a, n, a), less ? -110 : -107);
+        n = c.qr - less;
+        EXPECT_EQ(status(jorv_lapack_hao_dag_dgeqrf_offload, n, n, a, n, a, work, idx{1}),
+                  less ? -110 : -107);
+        EXPECT_EQ(work[0], (64 + 2 * 64 + 4) * n + 1);
+      }
+      std::free(a);
+    });
+}
+
+TEST(OffloadedFactorizations, InnerNamesGiveTheFactorsOfTheHost) {
+  with_cards({.engines = 2}, 2, {}, [] {
+    start_cards();
+    constexpr int n = 449;
+    const idx order = n;
+    const Matrix given = dense::random(n, n);
+    Matrix a = given, lu = given, qr = given;
+    std::vector<int> pivots(n);
+    std::vector<idx> ipiv(n);
+    std::vector<double> tau(n), work(n);
+    int ignored;
+    idx info = -99;
+    call(dgetrf_, n, n, lu, n, pivots, &ignored);
+    call(dgeqrf_, n, n, qr, n, tau, work, n, &ignored);
+    const auto expect = [&](idx status, const Matrix& factors, const char* worker) {
+      EXPECT_EQ(status | std::exchange(info, -99), 0);
+      EXPECT_LT(dense::norm(std::exchange(a, given) - factors), 1e-9 * dense::norm(factors));
+      EXPECT_GT(clean_tasks(worker), 0);
+    };
+    expect(call(jorv_lapack_hao_dag_dgetrf_offload, order, order, a, order, ipiv, &info), lu,
+           "jorv_lapack_dgetrf_worker");
+    expect(jorv_lapack_hao_dgetrf_offload(2, n, n, a.data(), n, ipiv.data(), info), lu,
+           "jorv_lapack_dgetrf_worker");
+    EXPECT_TRUE(std::ranges::equal(ipiv, pivots));
+    expect(jorv_lapack_hao_dgeqrf_offload(1, n, n, a.data(), n, tau.data(), work.data(), n, info), qr,
+           "jorv_lapack_dlarfb_worker");
+    EXPECT_EQ(work[0], 128 * n * 2 + 16385);
   });
 }
 

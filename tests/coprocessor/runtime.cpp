@@ -313,7 +313,7 @@ int32_t HULEventWait(uint32_t count, const Event* event, int32_t timeout, uint32
         end_oldest_task(call, *device, outcome);
       } else if (timeout == 0) {
         // Not counted after all. If another thread has met the fault meanwhile, its number must not come
-        // again. twice.
+        // again.
         if (runtime.counters.calls-- == runtime.setup.fault_at) runtime.setup.fault_at = 0;
         return void(call.result = TimedOut);
       }

@@ -264,6 +264,8 @@ TEST(Tasks, ArePolledTimedAndAbandoned) {
       EXPECT_FALSE(device_is_busy[1]);
     }
     EXPECT_GT(running, 0);
+    control().setup.fault_in = "HULEventWait";  // this answer arrives during the next query
+    EXPECT_EQ(query_device_time(&seconds, 1), -1);
     EXPECT_EQ(query_device_time(&seconds, 1), 0);
     EXPECT_GT(seconds, 0);
 

@@ -125,6 +125,32 @@ TEST(OffloadDivision, BalancesAProductWithItsTransfers) {
   });
 }
 
+// The report tells the shares before they are rounded to granules. Their transfers are only estimated.
+TEST(OffloadDivision, BalancesTheRoutinesWithASquareOnOneSide) {
+  with_cards({}, 3, {"OFFLOAD_REPORT=1"}, [] {
+    constexpr idx k = 1024, n = 1024;
+    std::vector<double> zeros(k * n), result(k * n);
+    const CMat a{zeros.data(), k};
+    const DMat b{result.data(), k};
+    const auto expect_balanced = [](auto call, double flops, double of_host, double of_card, int moves) {
+      testing::internal::CaptureStdout();
+      const bool shared = call();
+      const std::string report = testing::internal::GetCapturedStdout();
+      ASSERT_TRUE(shared && report.find("Workdivision]") != report.npos);
+      const double share = 1 - std::atof(&report[report.find("Workdivision]") + 13]);
+      const double on_host = flops / (of_host * peak_rate(0, 0, 2)), on_card = flops / (of_card * 240e9);
+      const double transfers = time_to_move(k * k) + moves * time_to_move(share * k * n);
+      EXPECT_NEAR(share, (on_host - transfers) / (on_host + on_card), 0.03) << report;
+    };
+    expect_balanced([&] { return blas::offload_dtrsm(Left, Lower, NoTrans, Unit, k, n, 0, a, b); }, k * k * n,
+                    0.9, 0.125, 2);
+    expect_balanced([&] { return blas::offload_dtrmm(Left, Lower, NoTrans, Unit, k, n, 0, a, b); }, k * k * n,
+                    0.9, 0.15, 2);
+    expect_balanced([&] { return blas::offload_dsymm(Left, Lower, k, n, 0, a, a, 1, b); }, 2 * k * k * n, 0.8,
+                    0.5, 3);
+  });
+}
+
 // The reservation library sees each frame, and refuses it. All columns of an operand are the same zeros.
 TEST(OffloadThresholds, AreMetFromBothSides) {
   static std::vector<double> in(6000), out(6000);
