@@ -7,8 +7,11 @@
 #include "lapack/kernel/qr/qr.hpp"
 #include "support/coprocessor.hpp"
 #include "support/dense.hpp"
+#include "support/fortran.hpp"
 #include "support/guarded.hpp"
 #include "support/no_memory.hpp"
+
+extern "C" idx jorv_lapack_ao_ilaenv();
 
 namespace {
 
@@ -273,7 +276,7 @@ TEST(HybridTuning, AnswersFromItsTables) {
       {"DGETRF", 4, 50000, 7, 1, 1},     {"DGEQRF", 1, 39001, 8, 1, 128}, {"DGEQRF", 1, 39001, 8, 2, 64},
       {"DGEQRF", 3, 1 << 30, 8, 3, 130}, {"DSYTRF", 1, 9000, 8, 1, 128},  {"D", 7, 9000, 8, 1, 100}};
   for (const auto& c : cases)
-    EXPECT_EQ(hybrid::ao_ilaenv(c.query, c.routine, " ", c.n, c.n, c.threads, c.cards), c.answer)
+    EXPECT_EQ(fortran::call(jorv_lapack_ao_ilaenv, c.query, c.routine, ' ', c.n, c.n, c.threads, c.cards), c.answer)
         << &c - cases;
 }
 

@@ -31,6 +31,7 @@ EXPORT idx jorv_lapack_hao_dgeqrf_offload(int device, const idx& m, const idx& n
   return dgeqrf_with(device, m, n, {a, lda}, tau, work, lwork, info);
 }
 
+INTERNAL_AS(jorv_lapack_ao_ilaenv, 7, None, ao_ilaenv)
 INTERNAL_AS(jorv_lapack_dlarfb_host_pack, 12, None, dlarfb_host_pack)
 INTERNAL_AS(jorv_lapack_dpotrf_host_pack, 13, None, dpotrf_host_pack)
 

@@ -31,8 +31,7 @@ struct Tuning {
 };
 Tuning tuning_for(const char* routine, idx n, idx threads, idx cards);
 // Member `query`, from 1, of that; -1 for any other number.
-idx ao_ilaenv(idx query, const char* routine, const char* options, idx m, idx n, idx threads, idx cards)
-    API("jorv_lapack_ao_ilaenv");
+idx ao_ilaenv(idx query, const char* routine, const char* options, idx m, idx n, idx threads, idx cards);
 
 // For the cards that take part and the caller's threads.
 Tuning tuning_for(const char* routine, idx n);
