@@ -107,7 +107,7 @@ Shares Estimate::shares(double transfer_seconds) const {
   for (int32_t device = 0; device <= card_count(); ++device) {
     rates[device] = device == 0 ? peak_rate(0, 0, int32_t(max<idx>(host_threads, 0))) * host_efficiency
                                 : peak_rate(device, 0, -1) * card_efficiency;
-    enabled[device] = rates[device] > 0;
+    enabled[device] = rates[device] > 0 && (device == 0 || is_running_card(device));
   }
   Shares result{};
   calculate_shares(int32_t(participants), enabled, rates, result.data(), flops, transfer_seconds);

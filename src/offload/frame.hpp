@@ -60,7 +60,8 @@ struct Estimate {
   idx participants, host_threads;
   double host_efficiency, card_efficiency;  // as fractions of the peak rates
 
-  Shares shares(double transfer_seconds) const;  // only devices with a rate above 0 get any
+  // Only devices with a rate above 0 get any, and no card that was abandoned: one thread would do its work.
+  Shares shares(double transfer_seconds) const;
 };
 double time_to_move(double doubles);  // 0 unless there are some
 

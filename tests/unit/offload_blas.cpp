@@ -197,6 +197,15 @@ TEST(OffloadedProduct, GivesTheCardsTheFirstColumnsInWholeGranules) {
     });
 }
 
+TEST(OffloadedProduct, GivesAnAbandonedCardNoShare) {
+  with_cards({.engines = 2}, 1, all_to_cards, [] {
+    start_cards();
+    offload::abandon(1);
+    Product{OffloadPlan::Simple, 16, 64, 16, 16}.check();
+    EXPECT_EQ(clean_tasks(gemm_worker), 1);
+  });
+}
+
 TEST(OffloadedSided, IsExactWithEveryLetterAndTeam) {
   for (const auto& [cards, threads] : teams)
     with_cards({.engines = cards}, threads, cards == 3 ? limited(most_to_cards, "8M") : most_to_cards, [&] {

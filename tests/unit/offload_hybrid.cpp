@@ -276,7 +276,8 @@ TEST(HybridTuning, AnswersFromItsTables) {
       {"DGETRF", 4, 50000, 7, 1, 1},     {"DGEQRF", 1, 39001, 8, 1, 128}, {"DGEQRF", 1, 39001, 8, 2, 64},
       {"DGEQRF", 3, 1 << 30, 8, 3, 130}, {"DSYTRF", 1, 9000, 8, 1, 128},  {"D", 7, 9000, 8, 1, 100}};
   for (const auto& c : cases)
-    EXPECT_EQ(fortran::call(jorv_lapack_ao_ilaenv, c.query, c.routine, ' ', c.n, c.n, c.threads, c.cards), c.answer)
+    EXPECT_EQ(fortran::call(jorv_lapack_ao_ilaenv, c.query, c.routine, ' ', c.n, c.n, c.threads, c.cards),
+              c.answer)
         << &c - cases;
 }
 
