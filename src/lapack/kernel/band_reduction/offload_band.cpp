@@ -49,6 +49,14 @@ class PastUpdates {
   double* end_ = memory_.get();
 };
 
+// For a caller without a frame: a product of the host's own must not be sent to the card behind the task.
+struct LockIfFree {
+  const bool taken = offload::try_lock() == 0;
+  ~LockIfFree() {
+    if (taken) offload::unlock();
+  }
+};
+
 class RestOnCard {
  public:
   explicit RestOnCard(const TwoStageProblem& problem) : past_(problem) {
@@ -56,7 +64,6 @@ class RestOnCard {
   }
   ~RestOnCard() {
     if (active_ && !card.wait()) offload::abandon(card.device);
-    if (locked_) offload::unlock();
   }
 
   void multiply(const BandPanel& p) {
@@ -117,8 +124,7 @@ class RestOnCard {
     past_.apply_to_rest(p);
   }
 
-  // For a caller without a frame: a product of the host's own must not be sent to the card behind the task.
-  const bool locked_ = offload::try_lock() == 0;
+  const LockIfFree lock_;  // the first member: it is held until the buffer has gone
   PastUpdates past_;
   offload::CardBuffer buffer_;
   CardMat a_, x_, v_, y_;
