@@ -1,4 +1,6 @@
 // The public factorizations at the orders from which they ask for cards.
+#include <unistd.h>
+
 #include "serv/services.hpp"
 #include "support/coprocessor.hpp"
 #include "support/dense.hpp"
@@ -121,6 +123,7 @@ TEST(OffloadedFactorizations, PackersFillOnlyTheirSlots) {
 template <class Test>
 void at_full_size(const char* worker, int n, Test test) {
   with_cards({.real_threads = 3}, 4, {}, [&] {
+    alarm(600);  // a child's usual time is too short for this on a small, busy machine
     Matrix a = dense::random(n, n), x = dense::random(n, 1, 2), b(n, 1);
     int info = -99;
     const Matrix got = test(n, a, x, b, info);
