@@ -1,14 +1,30 @@
-// The work memory of a blocked routine: the caller's WORK if that is long enough, else the library's own,
-// which may be refused. Either begins at a cache line, so no result depends on which it was; WORK(1) stays
-// free for the routine's answer.
+// Work areas: the caller's, and the library's own in its place.
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 #include "serv/scratch.hpp"
 
 namespace lapack {
 
+// What is left of the caller's WORK.
+struct Work {
+  DArray p;
+  idx length;
+
+  Work after(idx n) const { return {p.from(n + 1), length - n}; }
+  DArray take(idx n) { return std::exchange(*this, after(n)).p; }
+  DMat take(idx m, idx n) { return {take(m * n).p, m}; }
+};
+
+// A leading dimension for a matrix in work memory: its columns begin at cache lines, and are never a power of
+// two apart, which would crowd the cache.
+inline idx padded(idx rows) { return round_up(rows, 16) + 8; }
+
+// The work memory of a blocked routine: the caller's WORK if that is long enough, else the library's own,
+// which may be refused. Either begins at a cache line, so no result depends on which it was; WORK(1) stays
+// free for the routine's answer.
 class WorkArea {
  public:
   WorkArea(idx needed, DArray work, idx lwork) : own_(lwork - 8 >= needed ? 0 : needed) {

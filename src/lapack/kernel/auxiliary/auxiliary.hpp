@@ -25,6 +25,9 @@ void dlacpy(char uplo, idx m, idx n, CMat a, DMat b);
 // The same on the calling thread.
 void xdlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a);
 void xdlacpy(char uplo, idx m, idx n, CMat a, DMat b);
+// Continues an orthogonal matrix of order k to m x n entries of a larger one.
+void continue_orthogonal(idx k, idx m, idx n, DMat a);
+
 // Copy the block of a packed triangle of order n that begins at (row, column) into A, and back. What lies
 // outside the triangle is left alone.
 void dppunpack(Uplo uplo, CArray ap, idx n, idx row, idx column, idx rows, idx columns, DMat a);

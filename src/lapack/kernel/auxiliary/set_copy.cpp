@@ -65,6 +65,12 @@ void dlacpy(char uplo, idx m, idx n, CMat a, DMat b) {
   copy(shared ? serv::get_max_threads() : 1, uplo, m, n, a, b);
 }
 
+void continue_orthogonal(idx k, idx m, idx n, DMat a) {
+  dlaset('A', m - k, k, 0, 0, a.from(k + 1, 1));
+  dlaset('A', k, n - k, 0, 0, a.from(1, k + 1));
+  dlaset('A', m - k, n - k, 0, 1, a.from(k + 1, k + 1));
+}
+
 Info dlag2s(idx m, idx n, CMat a, Mat<float> sa) {
   for (idx j = 1; j <= n; ++j)
     if (!convert(1, m, a, sa, j)) return 1;

@@ -16,6 +16,7 @@
 
 #include "base/team.hpp"
 #include "blas/blas.hpp"
+#include "lapack/base/work_area.hpp"
 #include "lapack/kernel/norms/norms.hpp"
 #include "lapack/kernel/reflectors/reflectors.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
@@ -76,16 +77,15 @@ constexpr double LargestForOnePass = 0x1p460, LeastRowForOnePass = 0x1p-250;
 // for itself, which spares a barrier.
 class Panel {
  public:
-  // Its columns lie on whole cache lines, and not a power of two apart.
-  static idx room(idx length) { return round_up(length, 16) + 8; }
   static idx size(idx m, idx n, idx nb, idx threads) {
-    return (2 * nb + 1) * (room(m) + room(n)) + threads * (room(m) + room(max(m, n)) + 2 * room(2 * nb));
+    return (2 * nb + 1) * (padded(m) + padded(n)) +
+           threads * (padded(m) + padded(max(m, n)) + 2 * padded(2 * nb));
   }
 
   Panel(const Reduction& r, idx nb, bool one_pass, double* memory, Team team)
       : r_(r), steps_(r.steps(nb)), one_pass_(one_pass), team_(team) {
     const auto take = [&](idx length, idx columns) {
-      return DMat{std::exchange(memory, memory + room(length) * columns), room(length)};
+      return DMat{std::exchange(memory, memory + padded(length) * columns), padded(length)};
     };
     left_ = take(r.m, 2 * nb), right_ = take(r.n, 2 * nb);
     column_ = take(r.m, 1).p, row_ = take(r.n, 1).p;

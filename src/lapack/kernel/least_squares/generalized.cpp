@@ -15,9 +15,9 @@ idx largest_tuned(idx m, idx n, idx k) {
              max(tuned("DORMQR", m, n, k), tuned("DORMRQ", m, n, k)));
 }
 
-// What is left of a work area behind its first `kept` elements, and the best length that was heard of for the
-// whole.
-struct Work {
+// Calls of routines that get the work area behind its first `kept` elements, and the best length for the
+// whole that their answers imply.
+struct Calls {
   DArray whole;
   idx lwork, kept, best;
 
@@ -43,8 +43,8 @@ bool solve(idx n, CMat r, DArray x, DArray copy) {
 
 Info dggqrf(idx n, idx m, idx p, DMat a, DArray taua, DMat b, DArray taub, DArray work, idx lwork) {
   const idx least = max(max(1, n), max(m, p));
-  Work w{work, lwork, 0,
-         least * max(max(tuned("DGEQRF", n, m), tuned("DGERQF", n, p)), tuned("DORMQR", n, m, p))};
+  Calls w{work, lwork, 0,
+          least * max(max(tuned("DGEQRF", n, m), tuned("DGERQF", n, p)), tuned("DORMQR", n, m, p))};
   w.tell();
   const Info wrong = first_wrong("DGGQRF", {size(n, 1), size(m, 2), size(p, 3), holds(a, n, 5),
                                             holds(b, n, 8), enough(lwork, least, 11)});
@@ -57,8 +57,8 @@ Info dggqrf(idx n, idx m, idx p, DMat a, DArray taua, DMat b, DArray taub, DArra
 
 Info dggrqf(idx m, idx p, idx n, DMat a, DArray taua, DMat b, DArray taub, DArray work, idx lwork) {
   const idx least = max(max(1, n), max(m, p));
-  Work w{work, lwork, 0,
-         least * max(max(tuned("DGERQF", m, n), tuned("DGEQRF", p, n)), tuned("DORMRQ", m, n, p))};
+  Calls w{work, lwork, 0,
+          least * max(max(tuned("DGERQF", m, n), tuned("DGEQRF", p, n)), tuned("DORMRQ", m, n, p))};
   w.tell();
   const Info wrong = first_wrong("DGGRQF", {size(m, 1), size(p, 2), size(n, 3), holds(a, m, 5),
                                             holds(b, p, 8), enough(lwork, least, 11)});
@@ -73,7 +73,7 @@ Info dggrqf(idx m, idx p, idx n, DMat a, DArray taua, DMat b, DArray taub, DArra
 // T the others. The rows of Z'c - T Q x behind these are the residual.
 Info dgglse(idx m, idx n, idx p, DMat a, DMat b, DArray c, DArray d, DArray x, DArray work, idx lwork) {
   const idx k = min(m, n), free = n - p;
-  Work w{work, lwork, p + k, n == 0 ? 1 : p + k + max(m, n) * largest_tuned(m, n, p)};
+  Calls w{work, lwork, p + k, n == 0 ? 1 : p + k + max(m, n) * largest_tuned(m, n, p)};
   w.tell();
   const Info wrong =
       first_wrong("DGGLSE", {size(m, 1), size(n, 2), between(p, max(0, n - m), n, 3), holds(a, m, 5),
@@ -99,7 +99,7 @@ Info dgglse(idx m, idx n, idx p, DMat a, DMat b, DArray c, DArray d, DArray x, D
 // are best zero, and x makes up for the first m rows.
 Info dggglm(idx n, idx m, idx p, DMat a, DMat b, DArray d, DArray x, DArray y, DArray work, idx lwork) {
   const idx k = min(n, p), fixed = n - m, zeros = p - fixed;
-  Work w{work, lwork, m + k, n == 0 ? 1 : m + k + max(n, p) * largest_tuned(n, m, p)};
+  Calls w{work, lwork, m + k, n == 0 ? 1 : m + k + max(n, p) * largest_tuned(n, m, p)};
   w.tell();
   const Info wrong = first_wrong("DGGGLM", {size(n, 1),
                                             between(m, 0, n, 2),

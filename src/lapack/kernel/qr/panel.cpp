@@ -8,6 +8,7 @@
 // the next column. Where a sum is too small or too large to be trusted, dlarfg makes v, and the sums are
 // formed again with that.
 #include "blas/blas.hpp"
+#include "lapack/base/work_area.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/qr/algorithms.hpp"
 #include "lapack/kernel/qr/qr.hpp"
@@ -132,9 +133,6 @@ void each_turned(Form form, idx order, idx lines, DMat a, DMat picture, Move mov
       for (idx i = positions.from; i < positions.end(); ++i)
         move(a(j + 1, i + 1), corner[way * (i + j * picture.ld)]);
 }
-
-// Columns that begin at cache lines, and never at the same place of a page.
-idx padded(idx order) { return round_up(order, 16) + 8; }
 
 // dgeqlf_pf and dgelqf_pf.
 void any_panel(Form form, idx order, idx lines, DMat a, DArray tau, DMat t, idx threads) {

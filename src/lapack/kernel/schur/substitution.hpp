@@ -10,6 +10,7 @@
 #include <span>
 
 #include "base/team.hpp"
+#include "lapack/base/work_area.hpp"
 #include "lapack/kernel/schur/complex.hpp"
 #include "lapack/kernel/schur/products.hpp"
 #include "lapack/kernel/schur/schur.hpp"
@@ -226,7 +227,7 @@ class Substitution {
   // them; later rounds do not need them. False without memory.
   bool in_groups(Block rows) const {
     const idx threads = min(threads_for(double(n_) * double(n_) * double(m_)), (m_ + Group - 1) / Group);
-    const idx ld = round_up(n_, 16) + 8, each = 2 * ld * Group;
+    const idx ld = padded(n_), each = 2 * ld * Group;
     const Scratch<double> memory(threads * each);
     if (!memory) return false;
     parallel(threads, [&](Team team) {

@@ -7,13 +7,13 @@
 
 #include "blas/blas.hpp"
 #include "lapack/base/fold.hpp"
+#include "lapack/base/work_area.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/cholesky/cholesky.hpp"
 #include "lapack/kernel/lu/lu.hpp"
 #include "lapack/kernel/qr/qr.hpp"
 #include "lapack/kernel/rotations/sweeps.hpp"
 #include "lapack/kernel/svd/jacobi.hpp"
-#include "lapack/kernel/svd/work.hpp"
 
 namespace lapack {
 namespace {

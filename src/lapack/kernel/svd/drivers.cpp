@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "blas/blas.hpp"
+#include "lapack/kernel/auxiliary/in_place.hpp"
 #include "lapack/kernel/auxiliary/into_range.hpp"
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
 #include "lapack/kernel/bidiagonal/divide.hpp"
@@ -77,15 +78,10 @@ Info by_division(const Problem& p, Work work, Array<idx> iwork) {
 // --- the compressed route ---
 
 // Q := Q W or W Q, as many lines at a time as `room` holds.
-void multiply_in_place(SvdShape shape, DMat q, CMat w, Work room) {
-  const idx k = shape.k;
-  for (const Span lines : Steps{{1, shape.l}, min<idx>(room.length / k, 4096)}) {
-    const idx rows = shape.tall ? lines.n : k, columns = shape.tall ? k : lines.n;
-    const DMat part = shape.tall ? q.from(lines.from, 1) : q.from(1, lines.from), copy{room.p.p, rows};
-    dlacpy('A', rows, columns, part, copy);
-    blas::dgemm(NoTrans, NoTrans, rows, columns, k, 1, shape.tall ? CMat(copy) : w,
-                shape.tall ? w : CMat(copy), 0, part);
-  }
+void multiply_long_vectors(SvdShape shape, DMat q, CMat w, Work room) {
+  const idx lines = min(shape.l, min<idx>(room.length / shape.k, 4096));
+  multiply_in_place(shape.tall ? Right : Left, shape.m, shape.n, w, q, lines,
+                    {room.p.p, shape.tall ? lines : shape.k});
 }
 
 // The square holds W; it is needed only for long vectors. The direct route's e stays at the head of the work
@@ -108,7 +104,7 @@ Info compressed(const Problem& p, DMat square, Work work, Direct direct) {
 
   shape.generate(longer.count(shape.k, shape.l), longer.a, tau, work.after(shape.k));
   const Info info = direct(triangle, work);
-  multiply_in_place(shape, longer.a, square, work.after(shape.k));
+  multiply_long_vectors(shape, longer.a, square, work.after(shape.k));
   return info;
 }
 
@@ -146,25 +142,24 @@ Lengths of_dgesdd(const SvdShape& shape, char job, bool compresses) {
   const auto [m, n, tall, order, longer] = shape;
   const Length k = order, l = longer, core = job == 'N' ? 7 * k : 3 * k * k + 4 * k;
   if (k == 0) return {1, 1};
-  const auto nb = [](const char* name, char option, idx n1, idx n2, idx n3 = -1) {
-    return Length(ilaenv(BlockSize, name, option, n1, n2, n3));
-  };
   const idx count = job == 'A' ? longer : order;
   if (!compresses) {
     const Length square = job == 'O' ? k * k : 0, least = 3 * k + max(l, square + core);
-    Length best = 3 * k + max(core, (k + l) * nb("DGEBRD", ' ', m, n));
+    Length best = 3 * k + max(core, (k + l) * tuned_block("DGEBRD", ' ', m, n));
     if (job != 'N')
-      best = longest({best, 3 * k + k * nb("DORMBR", 'Q', m, tall ? count : m, n),
-                      3 * k + k * nb("DORMBR", 'P', tall ? n : count, n, order)});
+      best = longest({best, 3 * k + k * tuned_block("DORMBR", 'Q', m, tall ? count : m, n),
+                      3 * k + k * tuned_block("DORMBR", 'P', tall ? n : count, n, order)});
     return {least, max(least, best + (job == 'O' ? k * l : 0))};
   }
-  Length best =
-      max(k + k * nb(tall ? "DGEQRF" : "DGELQF", ' ', m, n), 3 * k + 2 * k * nb("DGEBRD", ' ', order, order));
+  Length best = max(k + k * tuned_block(tall ? "DGEQRF" : "DGELQF", ' ', m, n),
+                    3 * k + 2 * k * tuned_block("DGEBRD", ' ', order, order));
   if (job == 'N') return {core + k, max(best, core + k)};
   const Length squares = (job == 'O' ? 2 : 1) * k * k, least = core + squares + 2 * k + count;
-  best = longest({best, k + count * (tall ? nb("DORGQR", ' ', m, count, n) : nb("DORGLQ", ' ', count, n, m)),
-                  3 * k + k * nb("DORMBR", 'Q', order, order, order),
-                  3 * k + k * nb("DORMBR", 'P', order, order, order), core + 3 * k});
+  best = longest(
+      {best,
+       k + count * (tall ? tuned_block("DORGQR", ' ', m, count, n) : tuned_block("DORGLQ", ' ', count, n, m)),
+       3 * k + k * tuned_block("DORMBR", 'Q', order, order, order),
+       3 * k + k * tuned_block("DORMBR", 'P', order, order, order), core + 3 * k});
   return {least, max(least, best + squares)};
 }
 

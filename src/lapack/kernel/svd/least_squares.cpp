@@ -128,16 +128,14 @@ Length best_of_dgelsd(const Problem& p, Length solver) {
   const bool factors = p.far_from_square();
   const SvdShape inner = factors ? p.shape.square() : p.shape;
   const Length k = order, nrhs = p.nrhs;
-  const auto nb = [](const char* name, char option, idx n1, idx n2, idx n3 = -1) {
-    return Length(ilaenv(BlockSize, name, option, n1, n2, n3));
-  };
   const Length reducing =
-      3 * k + longest({(k + inner.l) * nb("DGEBRD", ' ', inner.m, inner.n),
-                       nrhs * nb("DORMBR", 'Q', inner.m, p.nrhs, inner.n),
-                       (k - inner.tall) * nb("DORMBR", 'P', inner.n, p.nrhs, order), solver});
+      3 * k + longest({(k + inner.l) * tuned_block("DGEBRD", ' ', inner.m, inner.n),
+                       nrhs * tuned_block("DORMBR", 'Q', inner.m, p.nrhs, inner.n),
+                       (k - inner.tall) * tuned_block("DORMBR", 'P', inner.n, p.nrhs, order), solver});
   if (!factors) return reducing;
-  const Length factoring = k + max(k * nb(tall ? "DGEQRF" : "DGELQF", ' ', m, n),
-                                   nrhs * nb(tall ? "DORMQR" : "DORMLQ", 'L', longer, p.nrhs, order));
+  const Length factoring =
+      k + max(k * tuned_block(tall ? "DGEQRF" : "DGELQF", ' ', m, n),
+              nrhs * tuned_block(tall ? "DORMQR" : "DORMLQ", 'L', longer, p.nrhs, order));
   return tall ? max(factoring, reducing) : longest({factoring, k * k + k + reducing, p.room_to_factor()});
 }
 

@@ -4,10 +4,11 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "lapack/base/work_area.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/bidiagonal/reduction.hpp"
 #include "lapack/kernel/qr/qr.hpp"
-#include "lapack/kernel/svd/work.hpp"
+#include "lapack/kernel/tuning/tuning.hpp"
 
 namespace lapack {
 
@@ -21,6 +22,10 @@ Length asked(Routine routine) {
   double answer = 0;
   routine(Work{&answer, -1});
   return Length(answer);
+}
+
+inline Length tuned_block(const char* name, char option, idx n1, idx n2, idx n3 = -1) {
+  return ilaenv(BlockSize, name, option, n1, n2, n3);
 }
 
 struct SvdShape {

@@ -22,8 +22,8 @@ struct Selected {
   DArray w;
   DMat z;
 
-  Info by_inverse_iteration(auto a, Area work, Array<idx> iwork, Array<idx> ifail) const;
-  Info by_representations(auto a, Area work, Array<idx> iwork, Array<idx> isuppz) const;
+  Info by_inverse_iteration(auto a, Work work, Array<idx> iwork, Array<idx> ifail) const;
+  Info by_representations(auto a, Work work, Array<idx> iwork, Array<idx> isuppz) const;
 };
 
 // An infinite entry is left to show in the results; scaling would turn all others into zeros.
@@ -35,7 +35,7 @@ IntoRange bring_into_range(const auto& a, double least, double most) {
 }
 
 // with_vectors(e, what follows e in the work area, what is free of that) solves T.
-Info all_pairs(auto& a, DArray w, DMat z, Area work, auto with_vectors) {
+Info all_pairs(auto& a, DArray w, DMat z, Work work, auto with_vectors) {
   if (a.n == 1) w(1) = a.only_pair(a.vectors ? z : DMat{});
   if (a.n <= 1) return 0;
   const IntoRange range = bring_into_range(a, 0x1p-485, 0x1p485);
@@ -55,7 +55,7 @@ inline void sort_pairs(idx n, idx m, DArray w, DMat z, idx failures, Array<idx> 
   std::sort(ifail.p, ifail.p + failures);
 }
 
-Info bisect_and_iterate(const auto& a, const Selected& x, CArray d, CArray e, Area work, Array<idx> iwork,
+Info bisect_and_iterate(const auto& a, const Selected& x, CArray d, CArray e, Work work, Array<idx> iwork,
                         Array<idx> ifail) {
   const idx n = a.n;
   const Array<idx> iblock = iwork, isplit = iwork.from(n + 1), rest = iwork.from(2 * n + 1);
@@ -77,7 +77,7 @@ Info bisect_and_iterate(const auto& a, const Selected& x, CArray d, CArray e, Ar
 
 // If `at_once`, a faster method is tried first on copies: dsterf, or with_vectors(w, e, work) where w holds
 // d.
-Info selected_pairs(auto& a, Selected x, Area work, Array<idx> iwork, Array<idx> ifail, bool at_once,
+Info selected_pairs(auto& a, Selected x, Work work, Array<idx> iwork, Array<idx> ifail, bool at_once,
                     auto with_vectors) {
   const idx n = a.n;
   x.m = 0;
@@ -94,7 +94,7 @@ Info selected_pairs(auto& a, Selected x, Area work, Array<idx> iwork, Array<idx>
 
   Info info = 1;
   if (at_once && x.wanted.is_all(n)) {
-    Area rest = work;
+    Work rest = work;
     const DArray copy = rest.take(n);
     blas::xdcopy(n, d, x.w), blas::xdcopy(n - 1, e, copy);
     info = a.vectors ? with_vectors(copy, rest) : dsterf(n, x.w, copy);
@@ -105,15 +105,15 @@ Info selected_pairs(auto& a, Selected x, Area work, Array<idx> iwork, Array<idx>
   return info;
 }
 
-Info all_by_ql(auto a, DArray w, DMat z, Area work) {
-  return all_pairs(a, w, z, work, [&](DArray e, DArray behind, Area free) {
+Info all_by_ql(auto a, DArray w, DMat z, Work work) {
+  return all_pairs(a, w, z, work, [&](DArray e, DArray behind, Work free) {
     a.form_q(z, free);
     return dsteqr('V', a.n, w, e, z, behind);
   });
 }
 
-Info all_by_halves(auto a, DArray w, DMat z, Area work, Array<idx> iwork, idx liwork) {
-  return all_pairs(a, w, z, work, [&](DArray e, DArray, Area free) {
+Info all_by_halves(auto a, DArray w, DMat z, Work work, Array<idx> iwork, idx liwork) {
+  return all_pairs(a, w, z, work, [&](DArray e, DArray, Work free) {
     const idx n = a.n;
     const DMat vectors = a.keeps_q_in(z) ? DMat{free.take(n * n).p, n} : z;
     const Info info = dstedc('I', n, w, e, vectors, free.p, free.length, iwork, liwork);
@@ -123,21 +123,21 @@ Info all_by_halves(auto a, DArray w, DMat z, Area work, Array<idx> iwork, idx li
   });
 }
 
-Info Selected::by_inverse_iteration(auto a, Area work, Array<idx> iwork, Array<idx> ifail) const {
-  return selected_pairs(a, *this, work, iwork, ifail, abstol <= 0, [&](DArray e, Area rest) {
+Info Selected::by_inverse_iteration(auto a, Work work, Array<idx> iwork, Array<idx> ifail) const {
+  return selected_pairs(a, *this, work, iwork, ifail, abstol <= 0, [&](DArray e, Work rest) {
     a.form_q(z, rest);
     std::fill_n(ifail.p, a.n, 0);
     return dsteqr('V', a.n, w, e, z, rest.p);
   });
 }
 
-Info Selected::by_representations(auto a, Area work, Array<idx> iwork, Array<idx> isuppz) const {
+Info Selected::by_representations(auto a, Work work, Array<idx> iwork, Array<idx> isuppz) const {
   const idx n = a.n;
   const auto whole_columns = [&] {
     for (idx j = 1; j <= n; ++j) isuppz(2 * j - 1) = 1, isuppz(2 * j) = n;
   };
   if (n == 1 && a.vectors && wanted.range != 'V') whole_columns();
-  return selected_pairs(a, *this, work, iwork, iwork.from(5 * n + 1), true, [&](DArray e, Area rest) {
+  return selected_pairs(a, *this, work, iwork, iwork.from(5 * n + 1), true, [&](DArray e, Work rest) {
     const DArray d = rest.take(n);
     blas::xdcopy(n, w, d);
     const Info failed =

@@ -99,7 +99,7 @@ Info dsyevr(char jobz, char range, char uplo, idx n, DMat a, SELECTED, Array<idx
   return with_lengths("DSYEVR", least, n == 1 && !query ? 7 : best, work, lwork, 18, iwork, liwork, [&] {
     // The best length is that of the two stages alone, without d, e and tau.
     const idx needed = best + 3 * n;
-    const auto run = [&](idx band, Area area) {
+    const auto run = [&](idx band, Work area) {
       return x.by_representations(InFull(jobz, uplo, n, a, band, ao_dsyrdb), area, iwork, isuppz);
     };
     if (kd == 0 || lwork >= needed) return run(kd, {work, lwork});

@@ -1,6 +1,7 @@
 #include "lapack/kernel/symmetric_eigen/storages.hpp"
 #include "base/team.hpp"
 #include "blas/blas.hpp"
+#include "lapack/kernel/auxiliary/in_place.hpp"
 #include "lapack/kernel/band_reduction/band_reduction.hpp"
 #include "lapack/kernel/norms/norms.hpp"
 #include "lapack/kernel/qr/qr.hpp"
@@ -11,14 +12,11 @@ namespace lapack {
 namespace {
 
 // Z := Q Z, as many columns at a time as there is room to copy.
-void multiply(idx n, idx m, CMat q, DMat z, Area work) {
+void multiply(idx n, idx m, CMat q, DMat z, Work work) {
   const idx wanted = min(m, 256);
   const Scratch<double> own(work.length / n < wanted ? wanted * n : 0);
   if (own && work.length / n < wanted) work = {own.get(), wanted * n};
-  for (const Span columns : Steps{{0, m}, work.length / n}) {
-    dlacpy('A', n, columns.n, z.from(1, columns.from + 1), {work.p.p, n});
-    blas::dgemm(NoTrans, NoTrans, n, columns.n, n, 1, q, {work.p.p, n}, 0, z.from(1, columns.from + 1));
-  }
+  multiply_in_place(Left, n, m, q, z, work.length / n, {work.p.p, n});
 }
 
 double with_unit_vector(double value, DMat z) {
@@ -30,16 +28,16 @@ double with_unit_vector(double value, DMat z) {
 
 double InFull::norm() const { return dlansy('M', uplo, n, a, {}); }
 void InFull::scale(const IntoRange& range) const { range.apply(n, n, a, uplo); }
-void InFull::reduce(DArray d, DArray e, Area& work) {
+void InFull::reduce(DArray d, DArray e, Work& work) {
   tau = work.take(n);
   if (kd > 0) two_stages(vectors ? 'V' : 'N', uplo, n, kd, a, d, e, tau, a, work.p, work.length);
   else ao_dsytrd(uplo, n, a, d, e, tau, work.p, work.length);
 }
-void InFull::form_q(DMat z, Area work) const {
+void InFull::form_q(DMat z, Work work) const {
   if (!keeps_q_in(z)) dlacpy(kd > 0 ? 'A' : uplo, n, n, a, z);
   if (kd == 0) dorgtr(uplo, n, z, tau, work.p, work.length);
 }
-void InFull::apply_q(idx m, DMat z, Area work) const {
+void InFull::apply_q(idx m, DMat z, Work work) const {
   if (kd > 0) multiply(n, m, a, z, work);
   else dormtr('L', uplo, 'N', n, m, a, tau, z, work.p, work.length);
 }
@@ -47,9 +45,9 @@ double InFull::only_pair(DMat z) const { return with_unit_vector(a(1, 1), z); }
 
 double InPacked::norm() const { return dlansp('M', uplo, n, ap, {}); }
 void InPacked::scale(const IntoRange& range) const { range.apply(n * (n + 1) / 2, ap); }
-void InPacked::reduce(DArray d, DArray e, Area& work) { dsptrd(uplo, n, ap, d, e, tau = work.take(n)); }
-void InPacked::form_q(DMat z, Area work) const { dopgtr(uplo, n, ap, tau, z, work.p); }
-void InPacked::apply_q(idx m, DMat z, Area work) const { dopmtr('L', uplo, 'N', n, m, ap, tau, z, work.p); }
+void InPacked::reduce(DArray d, DArray e, Work& work) { dsptrd(uplo, n, ap, d, e, tau = work.take(n)); }
+void InPacked::form_q(DMat z, Work work) const { dopgtr(uplo, n, ap, tau, z, work.p); }
+void InPacked::apply_q(idx m, DMat z, Work work) const { dopmtr('L', uplo, 'N', n, m, ap, tau, z, work.p); }
 double InPacked::only_pair(DMat z) const { return with_unit_vector(ap(1), z); }
 
 double InBand::norm() const { return dlansb('M', uplo, n, kd, ab, {}); }
@@ -58,13 +56,13 @@ void InBand::scale(const IntoRange& range) const {
   const DMat band = ab.from(uplo == 'U' ? 1 + kd - inside : 1, 1);
   if (range) dlascl(uplo == 'U' ? 'Q' : 'B', inside, inside, range.norm, range.scaled, n, n, band);
 }
-void InBand::reduce(DArray d, DArray e, Area& work) {
+void InBand::reduce(DArray d, DArray e, Work& work) {
   dsbtrd(!vectors ? 'N' : q_is_given ? 'U' : 'V', uplo, n, kd, ab, d, e, q, work.p);
 }
-void InBand::form_q(DMat z, Area) const {
+void InBand::form_q(DMat z, Work) const {
   if (!keeps_q_in(z)) dlacpy('A', n, n, q, z);
 }
-void InBand::apply_q(idx m, DMat z, Area work) const { multiply(n, m, q, z, work); }
+void InBand::apply_q(idx m, DMat z, Work work) const { multiply(n, m, q, z, work); }
 double InBand::only_pair(DMat z) const {
   if (z.p) z(1, 1) = q(1, 1) = q_is_given ? q(1, 1) : 1;
   return ab(uplo == 'U' ? kd + 1 : 1, 1);

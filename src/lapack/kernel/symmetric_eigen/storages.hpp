@@ -1,18 +1,11 @@
 // The four ways in which a driver gets its matrix, each with its reduction to T = Q' A Q.
 #pragma once
 
+#include "lapack/base/work_area.hpp"
 #include "lapack/kernel/auxiliary/into_range.hpp"
 #include "lapack/kernel/band_reduction/band_reduction.hpp"
 
 namespace lapack {
-
-// What is left of the caller's work area.
-struct Area {
-  DArray p;
-  idx length;
-
-  DArray take(idx n) { return length -= n, p = p.from(n + 1), p.from(1 - n); }
-};
 
 // Each storage adds to these, or replaces them:
 //
@@ -28,8 +21,8 @@ struct Storage {
 
   Storage(char jobz, idx n) : n(n), vectors(is(jobz, 'V')) {}
   // A place for the diagonal of T, and for what is beside it.
-  DArray diagonal(Area& work) const { return work.take(n); }
-  DArray beside(Area& work) const { return work.take(n); }
+  DArray diagonal(Work& work) const { return work.take(n); }
+  DArray beside(Work& work) const { return work.take(n); }
   // Whether Q, in whatever form, stands where the caller wants the eigenvectors.
   bool keeps_q_in(DMat) const { return false; }
 };
@@ -47,9 +40,9 @@ struct InFull : Storage {
       : Storage(jobz, n), uplo(upper(uplo)), a(a), kd(kd), two_stages(two_stages) {}
   double norm() const;
   void scale(const IntoRange& range) const;
-  void reduce(DArray d, DArray e, Area& work);
-  void form_q(DMat z, Area work) const;
-  void apply_q(idx m, DMat z, Area work) const;
+  void reduce(DArray d, DArray e, Work& work);
+  void form_q(DMat z, Work work) const;
+  void apply_q(idx m, DMat z, Work work) const;
   bool keeps_q_in(DMat z) const { return z.p == a.p; }
   double only_pair(DMat z) const;
 };
@@ -61,9 +54,9 @@ struct InPacked : Storage {
   InPacked(char jobz, char uplo, idx n, DArray ap) : Storage(jobz, n), uplo(uplo), ap(ap) {}
   double norm() const;
   void scale(const IntoRange& range) const;
-  void reduce(DArray d, DArray e, Area& work);
-  void form_q(DMat z, Area work) const;
-  void apply_q(idx m, DMat z, Area work) const;
+  void reduce(DArray d, DArray e, Work& work);
+  void form_q(DMat z, Work work) const;
+  void apply_q(idx m, DMat z, Work work) const;
   double only_pair(DMat z) const;
 };
 
@@ -77,9 +70,9 @@ struct InBand : Storage {
       : Storage(jobz, n), uplo(upper(uplo)), kd(kd), ab(ab), q(q), q_is_given(q_is_given) {}
   double norm() const;
   void scale(const IntoRange& range) const;
-  void reduce(DArray d, DArray e, Area& work);
-  void form_q(DMat z, Area work) const;
-  void apply_q(idx m, DMat z, Area work) const;
+  void reduce(DArray d, DArray e, Work& work);
+  void form_q(DMat z, Work work) const;
+  void apply_q(idx m, DMat z, Work work) const;
   bool keeps_q_in(DMat z) const { return z.p == q.p; }
   double only_pair(DMat z) const;
 };
@@ -90,11 +83,11 @@ struct InDiagonals : Storage {
   InDiagonals(char jobz, idx n, DArray d, DArray e) : Storage(jobz, n), d(d), e(e) {}
   double norm() const;
   void scale(const IntoRange& range) const { range.apply(n, d), range.apply(n - 1, e); }
-  DArray diagonal(Area&) const { return d; }
-  DArray beside(Area&) const { return e; }
-  void reduce(DArray, DArray, Area&) {}
-  void form_q(DMat z, Area) const { dlaset('A', n, n, 0, 1, z); }
-  void apply_q(idx, DMat, Area) const {}
+  DArray diagonal(Work&) const { return d; }
+  DArray beside(Work&) const { return e; }
+  void reduce(DArray, DArray, Work&) {}
+  void form_q(DMat z, Work) const { dlaset('A', n, n, 0, 1, z); }
+  void apply_q(idx, DMat, Work) const {}
   double only_pair(DMat z) const;
 };
 

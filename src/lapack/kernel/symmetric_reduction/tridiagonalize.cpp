@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "base/team.hpp"
+#include "lapack/base/work_area.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/reflectors/reflectors.hpp"
 #include "lapack/kernel/symmetric_reduction/storage.hpp"
@@ -242,7 +243,7 @@ Info reduce(Matrix a, DArray d, DArray e, DArray tau, idx threads, DArray work =
   constexpr idx Last = 2 * PanelWidth;
   if (a.n <= Last) return by_columns(a, d, e, tau), 0;
   threads = useful_threads(a.n, threads);
-  const idx ld = round_up(a.n, 16) + 8, panels = ld * PanelWidth * (packed ? 2 + threads : 1);
+  const idx ld = padded(a.n), panels = ld * PanelWidth * (packed ? 2 + threads : 1);
   if (const Scratch<double> own(panels + threads * Shares::each(a.n, PanelWidth)); own)
     by_panels(a, PanelWidth, Last, d, e, tau, {own.get(), ld}, threads,
               {own.get() + panels, a.n, PanelWidth});

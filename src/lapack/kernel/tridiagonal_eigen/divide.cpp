@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "lapack/base/lengths.hpp"
+#include "lapack/kernel/auxiliary/in_place.hpp"
 #include "lapack/kernel/norms/norms.hpp"
 #include "lapack/kernel/tridiagonal_eigen/rank_one.hpp"
 #include "lapack/kernel/tridiagonal_eigen/tridiagonal_eigen.hpp"
@@ -76,10 +77,7 @@ Info multiply_by_vectors(idx m, idx n, DMat z, DArray work, DMat spare, Solve so
   const DMat vectors{work.p, n};
   dlaset('A', n, n, 0, 0, vectors);
   if (Info failed = solve(vectors, work.from(n * n + 1))) return failed;
-  for (const Span rows : Steps{{0, m}, spare.ld}) {
-    dlacpy('A', rows.n, n, z.from(rows.from + 1, 1), spare);
-    blas::dgemm(NoTrans, NoTrans, rows.n, n, n, 1, spare, vectors, 0, z.from(rows.from + 1, 1));
-  }
+  multiply_in_place(Right, m, n, vectors, z, spare.ld, spare);
   return 0;
 }
 
