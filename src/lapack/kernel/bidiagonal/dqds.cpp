@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "lapack/base/fold.hpp"
-#include "lapack/kernel/auxiliary/auxiliary.hpp"
+#include "lapack/kernel/auxiliary/into_range.hpp"
 #include "lapack/kernel/auxiliary/order.hpp"
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
 
@@ -284,14 +284,14 @@ Info dlasq1(idx n, DArray d, DArray e, DArray work) {
   if (!std::isfinite(largest.value)) return xdlaset('A', n, 1, NAN, NAN, {d.p, n}), 0;
 
   // As large as the squares may be, so that the fewest of them underflow.
-  constexpr double scale = 0x1p485;
+  const IntoRange scale(largest.value, 0x1p485, 0x1p485);
   for (idx k = 1; k <= n; ++k) work(2 * k - 1) = d(k), work(2 * k) = k < n ? e(k) : 0;
-  dlascl('G', 0, 0, largest.value, scale, 2 * n, 1, {work.p, 2 * n});
+  scale.apply(2 * n, work);
   for (idx k = 1; k < 2 * n; ++k) work(k) *= work(k);
   const Info info = dlasq2(n, work);
   const auto take_roots = [&](idx count, CVec squares, DArray roots) {
     for (idx k = 1; k <= count; ++k) roots(k) = std::sqrt(squares(k));
-    dlascl('G', 0, 0, scale, largest.value, count, 1, {roots.p, n});
+    scale.undo(count, roots);
   };
   if (info == 0) take_roots(n, work, d);
   if (info == 2) take_roots(n, {&work(1), 2}, d), take_roots(n - 1, {&work(2), 2}, e);

@@ -15,9 +15,6 @@ namespace lapack {
 // products would cost more than they gain.
 inline idx threads_for_order(idx n) { return n < 160 ? 1 : min<idx>(serv::get_max_threads(), n / 16); }
 
-// Scales to a largest entry of 1, unless that entry is 0 or no number.
-inline IntoRange to_one(double norm) { return {std::isfinite(norm) ? norm : 0, 1, 1}; }
-
 // Rows first to first + n - 1, and as many columns and sqre more. The pieces of one level lie side by side,
 // columns and all, so each finds room for its work at a multiple of first - 1 in that of the root.
 struct Piece {

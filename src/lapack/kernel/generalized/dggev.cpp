@@ -12,8 +12,6 @@ namespace {
 
 using namespace schur;
 
-constexpr double least_for_vectors = 0x1p-511 / ulp;  // the root of the safe minimum, over ulp
-
 struct Eigenproblem {
   bool left, right;
   idx n;
@@ -21,10 +19,10 @@ struct Eigenproblem {
   DArray alphar, alphai, beta;
   DMat vl, vr;
   bool schur_form = left || right;
-  double least = least_for_vectors;
+  double least = least_for_products;
 
-  IntoRange a_range{dlange('M', n, n, a, nullptr), least, 1 / least};
-  IntoRange b_range{dlange('M', n, n, b, nullptr), least, 1 / least};
+  IntoRange a_range{dlange('M', n, n, a, nullptr), least};
+  IntoRange b_range{dlange('M', n, n, b, nullptr), least};
   char balanc = 'P';
   idx ilo = 1, ihi = n;
   DArray lscale{}, rscale{};

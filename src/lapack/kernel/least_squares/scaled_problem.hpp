@@ -9,8 +9,8 @@
 namespace lapack {
 
 struct ScaledProblem {
-  static constexpr double least = dlamch('S') / dlamch('P'), most = 1 / least;
-  IntoRange of_a{0, least, most}, of_b{0, least, most};
+  static constexpr double least = dlamch('S') / dlamch('P');
+  IntoRange of_a{0, least}, of_b{0, least};
 
   // A is m x n and the argument at `position`; B, two places on, has `rows` rows that count. A NaN in either
   // is reported as a wrong argument, and so is an infinity in A, which would scale all else to 0. If A is
@@ -18,11 +18,11 @@ struct ScaledProblem {
   Info scale(std::string_view name, int position, idx m, idx n, DMat a, idx rows, idx nrhs, DMat b) {
     const double norm_a = dlange('M', m, n, a, {});
     if (!std::isfinite(norm_a)) return first_wrong(name, {{true, position}});
-    (of_a = {norm_a, least, most}).apply(m, n, a);
+    (of_a = {norm_a, least}).apply(m, n, a);
     if (solved()) return dlaset('A', max(m, n), nrhs, 0, 0, b), 0;
     const double norm_b = dlange('M', rows, nrhs, b, {});
     if (std::isnan(norm_b)) return first_wrong(name, {{true, position + 2}});
-    (of_b = {norm_b, least, most}).apply(rows, nrhs, b);
+    (of_b = {norm_b, least}).apply(rows, nrhs, b);
     return 0;
   }
   bool solved() const { return of_a.norm == 0; }

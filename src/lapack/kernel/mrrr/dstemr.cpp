@@ -21,8 +21,8 @@ constexpr idx NotOrthogonal = 22;
 
 // The factor that brings this norm to where its fourth power is finite.
 double factor_for(double norm) {
-  const IntoRange range(norm, 0x1p-485, 0x1p255 * std::numbers::sqrt2);
-  return range && std::isfinite(norm) ? range.scaled / norm : 1;
+  const IntoRange range = IntoRange::if_finite(norm, 0x1p-485, 0x1p255 * std::numbers::sqrt2);
+  return range ? range.scaled / norm : 1;
 }
 
 // No child representation is ever refused, and now and then a poor one spoils the orthogonality. This is the

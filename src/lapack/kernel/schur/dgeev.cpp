@@ -57,8 +57,7 @@ struct Eigenproblem {
   }
 
   IntoRange scale_into_range() const {
-    const double least = std::sqrt(safe_minimum) / ulp;
-    const IntoRange range(dlange('M', n, n, a, nullptr), least, 1 / least);
+    const IntoRange range(dlange('M', n, n, a, nullptr), least_for_products);
     range.apply(n, n, a);
     return range;
   }

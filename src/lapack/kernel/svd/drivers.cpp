@@ -109,7 +109,7 @@ Info compressed(const Problem& p, DMat square, Work work, Direct direct) {
 }
 
 IntoRange into_range(const Problem& p) {
-  const IntoRange scale(dlange('M', p.shape.m, p.shape.n, p.a, {}), 0x1p-459, 0x1p459);
+  const IntoRange scale(dlange('M', p.shape.m, p.shape.n, p.a, {}), least_for_products);
   scale.apply(p.shape.m, p.shape.n, p.a);
   return scale;
 }

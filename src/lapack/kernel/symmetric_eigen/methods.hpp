@@ -26,10 +26,8 @@ struct Selected {
   Info by_representations(auto a, Work work, Array<idx> iwork, Array<idx> isuppz) const;
 };
 
-// An infinite entry is left to show in the results; scaling would turn all others into zeros.
 IntoRange bring_into_range(const auto& a, double least, double most) {
-  const double norm = a.norm();
-  const IntoRange range(std::isfinite(norm) ? norm : 0, least, most);
+  const IntoRange range = IntoRange::if_finite(a.norm(), least, most);
   a.scale(range);
   return range;
 }

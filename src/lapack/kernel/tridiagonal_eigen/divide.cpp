@@ -5,6 +5,7 @@
 
 #include "lapack/base/lengths.hpp"
 #include "lapack/kernel/auxiliary/in_place.hpp"
+#include "lapack/kernel/auxiliary/into_range.hpp"
 #include "lapack/kernel/norms/norms.hpp"
 #include "lapack/kernel/tridiagonal_eigen/rank_one.hpp"
 #include "lapack/kernel/tridiagonal_eigen/tridiagonal_eigen.hpp"
@@ -102,10 +103,11 @@ Info unreduced(idx icompq, idx qsiz, idx n, DArray d, DArray e, DMat q, DMat qst
 // The same for a block of any size and scale.
 Info solve_block(idx n, DArray d, DArray e, DMat q, DArray work, Array<idx> iwork) {
   if (n <= leaf_size()) return dsteqr('I', n, d, e, q, work) ? failure(n, {0, n}) : 0;
-  const double norm = dlanst('M', n, d, e);
-  dlascl('G', 0, 0, norm, 1, n, 1, {d.p, n}), dlascl('G', 0, 0, norm, 1, n - 1, 1, {e.p, n});
+  const IntoRange scale = to_one(dlanst('M', n, d, e));
+  scale.apply(n, d), scale.apply(n - 1, e);
   if (Info failed = conquer(n, d, e, q, work, iwork, serv::get_max_threads())) return failed;
-  return dlascl('G', 0, 0, 1, norm, n, 1, {d.p, n});
+  scale.undo(n, d);
+  return 0;
 }
 
 Info solve_blocks(bool from_identity, idx n, DArray d, DArray e, DMat z, DArray work, Array<idx> iwork) {
