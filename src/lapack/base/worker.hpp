@@ -5,13 +5,23 @@
 
 namespace lapack {
 
+// Work of fewer multiplications stays on one thread. At orders 40 to 100 the threaded BLAS is up to eight
+// times slower.
+inline constexpr double least_for_a_team = 4e6;
+
+// How many of the threads such work pays for. Each needs some 50 microseconds of it.
+inline idx threads_for(double multiplications, idx most) {
+  return multiplications < least_for_a_team ? 1 : idx(min(double(most), multiplications / 1e6));
+}
+
 struct Worker {
   idx thread = 0;      // its rank in the team, which the progress handler hears
   bool alone = false;  // keeps even large steps from the threaded BLAS, as every member of a team must
 
-  // Whether a step of m n k multiplications goes to the threaded BLAS. At orders 40 to 100 that is up to
-  // eight times slower than one thread.
-  bool shares(idx m, idx n, idx k) const { return !alone && double(m) * double(n) * double(k) > 4e6; }
+  // Whether a step of m n k multiplications goes to the threaded BLAS.
+  bool shares(idx m, idx n, idx k) const {
+    return !alone && double(m) * double(n) * double(k) > least_for_a_team;
+  }
 };
 
 // For a reduction that passes over its m x n matrix for every column. While that fits one core's caches a

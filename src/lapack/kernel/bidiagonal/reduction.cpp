@@ -221,7 +221,7 @@ class Panel {
 
 // A step has four barriers, which cost as much as 20,000 entries. A matrix that fits into the second cache of
 // one thread is reduced fastest there.
-idx threads_for(idx m, idx n, idx most) {
+idx panel_team(idx m, idx n, idx most) {
   const double entries = double(m) * double(n);
   return entries < 1e5 ? 1 : idx(min(entries / 2e4, double(most)));
 }
@@ -261,7 +261,7 @@ void panel_in_place(const Reduction& r, idx nb, DMat x, DMat y) {
 void one_panel(idx most_threads, const Reduction& r, idx nb, DMat x, DMat y) {
   nb = min(nb, min(r.m, r.n));
   if (nb < 1) return;
-  const idx threads = threads_for(r.m, r.n, most_threads);
+  const idx threads = panel_team(r.m, r.n, most_threads);
   const Scratch<double> memory(Panel::size(r.m, r.n, nb, threads));
   if (!memory) return panel_in_place(r, nb, x, y);
   const bool one_pass = allows_one_pass(r, threads);
@@ -289,14 +289,14 @@ void unblocked(const Reduction& r, DArray work) {
 idx blocked(const Reduction& whole) {
   constexpr idx Unblocked = 24, Width = 16;
   const idx order = min(whole.m, whole.n),
-            most_threads = threads_for(whole.m, whole.n, serv::get_max_threads());
+            most_threads = panel_team(whole.m, whole.n, serv::get_max_threads());
   const Scratch<double> memory(order > Unblocked ? Panel::size(whole.m, whole.n, Width, most_threads) : 0);
   if (!memory) return 1;
   const bool one_pass = allows_one_pass(whole, most_threads);
   idx i = 1;
   for (; order - i >= Unblocked; i += Width) {
     const Reduction r = whole.from(i);
-    parallel(threads_for(r.m, r.n, most_threads), [&](Team team) {
+    parallel(panel_team(r.m, r.n, most_threads), [&](Team team) {
       Panel panel(r, Width, one_pass, memory.get(), team);
       panel.reduce();
       panel.store(false), panel.update_the_rest();

@@ -1,12 +1,11 @@
 #include "lapack/kernel/reflectors/products.hpp"
 
 #include "blas/blas.hpp"
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 
 namespace lapack {
 namespace {
-
-bool worth_threads(idx m, idx n, idx k) { return double(m) * double(n) * double(k) > 4e6; }
 
 // op(A) without its first rows and columns.
 CMat behind(Op op, CMat a, idx rows, idx columns) {
@@ -38,14 +37,14 @@ CMat behind(Op op, CMat a, idx rows, idx columns) {
 void Products::gemm(Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, double beta,
                     DMat c) const {
   if (m <= 0 || n <= 0 || (k <= 0 && beta == 1)) return;
-  if (!alone && worth_threads(m, n, k)) blas::dgemm(ta, tb, m, n, k, alpha, a, b, beta, c);
+  if (Worker{.alone = alone}.shares(m, n, k)) blas::dgemm(ta, tb, m, n, k, alpha, a, b, beta, c);
   else blas::xdgemm(ta, tb, m, n, k, alpha, a, b, beta, c);
 }
 
 void Products::trmm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a,
                     DMat b) const {
   if (m <= 0 || n <= 0) return;
-  if (!alone && worth_threads(m, n, side == Left ? m : n))
+  if (Worker{.alone = alone}.shares(m, n, side == Left ? m : n))
     blas::dtrmm(side, uplo, trans, diag, m, n, alpha, a, b);
   else blas::xdtrmm(side, uplo, trans, diag, m, n, alpha, a, b);
 }
@@ -61,7 +60,7 @@ void Products::gram(Uplo uplo, Op trans, idx n, idx k, CMat a, DMat c) const {
     add_inner(trans, other(trans), n, n, k, a, a, c);
   } else if (k <= 0) {
     xdlaset(uplo, n, n, 0, 0, c);
-  } else if (!alone && worth_threads(n, n, k)) {
+  } else if (Worker{.alone = alone}.shares(n, n, k)) {
     blas::dsyrk(uplo, trans, n, k, 1, a, 0, c);
   } else {
     blas::xdsyrk(uplo, trans, n, k, 1, a, 0, c);
@@ -69,10 +68,8 @@ void Products::gram(Uplo uplo, Op trans, idx n, idx k, CMat a, DMat c) const {
 }
 
 Sharing::Sharing(idx most_threads, idx order, idx lines, idx k) {
-  // A team pays from 4e6 multiplications on. Each thread needs some 50 microseconds of them, and 16 lines or
-  // 512 positions for products that are not too thin.
-  const double multiplications = 2 * double(order) * double(lines) * double(k);
-  const idx paid = multiplications < 4e6 ? 1 : idx(min(double(most_threads), multiplications / 1e6));
+  // Each thread needs 16 lines or 512 positions, for products that are not too thin.
+  const idx paid = threads_for(2 * double(order) * double(lines) * double(k), most_threads);
   const idx by_lines = min(paid, lines / 16), by_positions = min(min(paid, order / 512), Crew::most);
   as_crew = by_positions > 1 && by_positions >= by_lines && lines < 48 * by_positions;
   threads = max(1, as_crew ? by_positions : by_lines);

@@ -2,6 +2,7 @@
 // or L' A L for the types 2 and 3, and an eigenvector y of that gives x = inv(L') y, or L y for type 3.
 #include "base/team.hpp"
 #include "blas/blas.hpp"
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/band_reduction/band_reduction.hpp"
 #include "lapack/kernel/cholesky/cholesky.hpp"
 #include "lapack/kernel/symmetric_eigen/methods.hpp"
@@ -37,7 +38,7 @@ struct PackedPencil {
   Info factor() const { return dpptrf(uplo, n, bp); }
   void reduce() const { dspgst(itype, uplo, n, ap, bp); }
   void transform_back(idx m, DMat z) const {
-    parallel(1. * n * n * m < 4e6 ? 1 : min(m, serv::get_max_threads()), [&](Team team) {
+    parallel(Worker{}.shares(n, n, m) ? min(m, serv::get_max_threads()) : 1, [&](Team team) {
       for (idx j = 1 + team.rank; j <= m; j += team.size)
         if (itype == 3) blas::dtpmv(as<Uplo>(uplo), way_back(itype, uplo), NonUnit, n, bp.p, z.down(1, j));
         else blas::dtpsv(as<Uplo>(uplo), way_back(itype, uplo), NonUnit, n, bp.p, z.down(1, j));
