@@ -15,6 +15,8 @@ namespace lapack {
 // For one thread at a time.
 class Progress {
  public:
+  static constexpr idx never = std::numeric_limits<idx>::max();  // a column that no factorization reaches
+
   // Makes no reports.
   Progress() = default;
 
@@ -47,8 +49,6 @@ class Progress {
   bool stopped() const { return stopped_; }
 
  private:
-  static constexpr idx never = std::numeric_limits<idx>::max();
-
   std::string_view stage_;
   idx offset_ = 0, due_ = never;
   bool stopped_ = false;

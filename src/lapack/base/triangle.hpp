@@ -65,6 +65,11 @@ struct WritableTriangle : Triangle {
   }
 };
 
+// Where entry (i, j) of a packed triangle of order n stands, from 1.
+INLINE idx packed_place(Uplo uplo, idx n, idx i, idx j) {
+  return i + (uplo == Upper ? j : 2 * n - j) * (j - 1) / 2;
+}
+
 INLINE Triangle full(Uplo uplo, Diag diag, idx n, CMat a) { return {uplo, diag, n, n - 1, a.p, 0, a.ld + 1}; }
 inline Triangle packed(Uplo uplo, Diag diag, idx n, CArray ap) {
   return uplo == Upper ? Triangle{uplo, diag, n, n - 1, ap.p, 0, 1, 1}

@@ -3,7 +3,6 @@
 #include "lapack/kernel/gsvd/gsvd.hpp"
 
 // The Sylvester solver needs no integers, so an IWORK that is only there for its sake gets no copy.
-#define UNUSED(position) WORK(position, 0, false)
 
 LAPACK(dggev, DGGEV, 17, Errors)
 LAPACK(dggevx, DGGEVX, 29, Errors, UNUSED(27), OUT(28, a[5], a.is(4, "EVB") && a[26] != -1))

@@ -12,6 +12,7 @@
 //   PIVOTS(9, a[3])              of an expert driver: read when its first argument is F, else written
 //   WORK(8, a[2])                is neither
 //   WORK_RETURNS(18, 3, a[7])    a work area whose first 3 elements are results
+//   UNUSED(19)                   is never looked at, and gets no copy
 //   IWORK(9)                     stands between LWORK and LIWORK. A query in one of them is a query in both,
 //                                and the first element tells the length that is needed
 #pragma once
@@ -56,6 +57,7 @@ struct Integers {
 #define PIVOTS(position, ...) INTEGERS(position, Pivots, 0, __VA_ARGS__)
 #define WORK(position, ...) INTEGERS(position, Work, 0, __VA_ARGS__)
 #define WORK_RETURNS(position, results, ...) INTEGERS(position, Work, results, __VA_ARGS__)
+#define UNUSED(position) WORK(position, 0, false)
 #define IWORK(position) INTEGERS(position, WorkWithLength, 1, max(1, a[position + 1]))
 
 // Undefined: a call of one of them in a constant expression names the mistake in a table line.

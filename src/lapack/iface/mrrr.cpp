@@ -1,10 +1,8 @@
 #include "lapack/kernel/mrrr/mrrr.hpp"
 #include "lapack/iface/selection.hpp"
 
-#define NOT_USED(position) WORK(position, 0, false)
-
 LAPACK(dstebz, DSTEBZ, 18, Errors, NUMBERS(6, 1), OUT(14, a[3]), OUT(15, a[3]), WORK(17, 3 * a[3]))
-LAPACK(dlaebz, DLAEBZ, 20, Errors, INOUT(13, a[5], a[1] == 3), INOUT(17, 2 * a[4]), NOT_USED(19))
+LAPACK(dlaebz, DLAEBZ, 20, Errors, INOUT(13, a[5], a[1] == 3), INOUT(17, 2 * a[4]), UNUSED(19))
 LAPACK(dstein, DSTEIN, 13, Errors, IN(6, min(a[1], a[4])), IN(7, a[1]), WORK(11, a[1]), OUT(12, a[4]))
 INTERNAL(dlagtf, 9)
 INTERNAL(dlagts, 10)
@@ -24,7 +22,7 @@ LAPACK(dlar1v, DLAR1V, 21, Errors, INOUT(16, 1), OUT(17, 2))
 LAPACK(dlarrd, DLARRD, 25, Errors, NUMBERS(6, 1), IN(15, min(a[3], a[14])), OUT(21, a[3]), OUT(22, a[3]),
        WORK(24, 3 * a[3]))
 LAPACK(dlarrk, DLARRK, 11, Errors)
-LAPACK(dlarrj, DLARRJ, 14, Errors, NOT_USED(11))
-LAPACK(dlarrb, DLARRB, 17, Errors, NOT_USED(13))
+LAPACK(dlarrj, DLARRJ, 14, Errors, UNUSED(11))
+LAPACK(dlarrb, DLARRB, 17, Errors, UNUSED(13))
 LAPACK(dlaneg, DLANEG, 6, Errors)
 LAPACK(dlarrc, DLARRC, 11, Errors)

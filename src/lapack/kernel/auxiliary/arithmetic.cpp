@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "blas/blas.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 
 namespace lapack {
@@ -10,6 +11,8 @@ void dlabad(double& small, double& large) {
   small = std::sqrt(small);
   large = std::sqrt(large);
 }
+
+double largest_magnitude(idx n, CVec x) { return std::abs(x(blas::idamax(n, x))); }
 
 bool disnan(double x) { return std::isnan(x); }
 bool dlaisnan(double x, double y) { return x != y; }

@@ -9,6 +9,10 @@ namespace lapack {
 // The sum and the product, rounded to a double: no build of this library fuses or regroups them.
 inline double dlamc3(double a, double b) { return a + b; }
 inline double dlamul(double a, double b) { return a * b; }
+inline double square(double x) { return x * x; }
+// The largest |x(i)|, as idamax finds it; n >= 1.
+double largest_magnitude(idx n, CVec x);
+
 void dlabad(double& small, double& large);
 bool disnan(double x);
 bool dlaisnan(double x, double y);  // whether the two differ

@@ -1,5 +1,6 @@
 // Blocks of packed triangles in full storage, where the matrix products can reach them.
 #include "blas/blas.hpp"
+#include "lapack/base/triangle.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 
 namespace lapack {
@@ -10,8 +11,8 @@ template <class Copy>
 void stored_columns(Uplo uplo, idx n, idx row, idx column, idx rows, idx columns, Copy copy) {
   for (idx j = column; j < column + columns; ++j) {
     const idx first = uplo == Upper ? row : max(row, j), last = min(row + rows - 1, uplo == Upper ? j : n);
-    const idx before = uplo == Upper ? j * (j - 1) / 2 : (j - 1) * (2 * n - j) / 2;
-    if (first <= last) copy(last - first + 1, before + first, first - row + 1, j - column + 1);
+    if (first <= last)
+      copy(last - first + 1, packed_place(uplo, n, first, j), first - row + 1, j - column + 1);
   }
 }
 

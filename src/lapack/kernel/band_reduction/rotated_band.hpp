@@ -25,23 +25,6 @@ struct LowerBand {
   LowerBand reversed() const { return {n, kd, &(*this)(n, n), -right, -down}; }
 };
 
-struct Rotation {
-  double c, s;
-
-  void turn(double& x, double& y) const {
-    const double old = x;
-    x = c * old + s * y, y = c * y - s * old;
-  }
-};
-
-// The rotation that moves y into x.
-inline Rotation annihilate(double& x, double& y) {
-  Rotation g;
-  dlartg(x, y, g.c, g.s, x);
-  y = 0;
-  return g;
-}
-
 // Rotates in the plane (p, p + 1), in the rows from column `first` on. Returns the fill, or 0.
 inline double rotate(LowerBand<double> a, idx p, idx first, Rotation g) {
   for (idx j = first; j < p; ++j) g.turn(a(p, j), a(p + 1, j));

@@ -1,6 +1,7 @@
 // X = V inv(S) U' B, with U and V in the compact form: U' is the leaves and then the merges up to the root, V
 // the same way down.
 #include "blas/blas.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/auxiliary/order.hpp"
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
 #include "lapack/kernel/bidiagonal/tree.hpp"
@@ -71,7 +72,7 @@ struct Problem {
 
   // X := inv(S) X, as far as S is not negligible.
   void invert(DMat x) const {
-    const double negligible = rcond * std::fabs(d(blas::idamax(n, d)));
+    const double negligible = rcond * largest_magnitude(n, d);
     for (idx i = 1; i <= n; ++i) rank += !(d(i) <= negligible);
     for (idx j = 1; j <= nrhs; ++j)
       for (idx i = 1; i <= n; ++i) x(i, j) = d(i) <= negligible ? 0 : x(i, j) / d(i);

@@ -2,6 +2,7 @@
 
 #include "blas/blas.hpp"
 #include "lapack/kernel/bidiagonal/merge.hpp"
+#include "lapack/kernel/rotations/rotations.hpp"
 #include "serv/scratch.hpp"
 
 namespace lapack {
@@ -63,12 +64,6 @@ struct Secular {
   }
 };
 
-void rotate(double& x, double& y, double c, double s) {
-  const double old = x;
-  x = c * x + s * y;
-  y = c * y - s * old;
-}
-
 }  // namespace
 
 Info dlasd7(idx icompq, idx nl, idx nr, idx sqre, idx& k, DArray d, DArray z, DArray, DArray vf, DArray vfw,
@@ -93,7 +88,7 @@ Info dlasd7(idx icompq, idx nl, idx nr, idx sqre, idx& k, DArray d, DArray z, DA
 
   if (icompq == 1) givptr = 0;
   k = deflation.deflate([&](idx i, idx j, double c, double s) {
-    rotate(vf(i), vf(j), c, s), rotate(vl(i), vl(j), c, s);
+    Rotation{c, s}.turn(vf(i), vf(j)), Rotation{c, s}.turn(vl(i), vl(j));
     if (icompq == 0) return;
     ++givptr;
     givcol(givptr) = deflation.vector_at(j), givcol(ldgcol + givptr) = deflation.vector_at(i);
@@ -110,7 +105,7 @@ Info dlasd7(idx icompq, idx nl, idx nr, idx sqre, idx& k, DArray d, DArray z, DA
   deflation.set_first_pole(sqre, cosine, sine);
   if (sqre == 1) {
     c = cosine, s = 0 - sine;
-    rotate(vf(m), vf(1), c, s), rotate(vl(m), vl(1), c, s);
+    Rotation{c, s}.turn(vf(m), vf(1)), Rotation{c, s}.turn(vl(m), vl(1));
   }
   return 0;
 }

@@ -5,12 +5,11 @@
 #include <utility>
 
 #include "lapack/base/machine.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
 
 namespace lapack {
 namespace {
-
-double square(double x) { return x * x; }
 
 struct Decomposition {
   double small, large;

@@ -7,6 +7,7 @@
 #include "base/letters.hpp"
 #include "blas/blas.hpp"
 #include "lapack/base/machine.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
 
 namespace lapack {
 
@@ -39,7 +40,7 @@ double inverse_norm(char norm, idx n, double smallest, DArray work, Array<idx> i
   return estimate_norm(n, work.from(n + 1), work, iwork, [&](Op op) {
     const double scale = solve(is(norm, 'I') ? other(op) : op, work);
     if (scale == 1) return true;
-    if (scale == 0 || std::abs(work(blas::idamax(n, work))) * smallest > scale) return false;
+    if (scale == 0 || largest_magnitude(n, work) * smallest > scale) return false;
     drscl(n, scale, work);
     return true;
   });

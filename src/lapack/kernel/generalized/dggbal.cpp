@@ -8,6 +8,7 @@
 
 #include "blas/blas.hpp"
 #include "lapack/base/machine.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/generalized/generalized.hpp"
 #include "lapack/kernel/hessenberg/hessenberg.hpp"
 #include "serv/utilities.hpp"
@@ -23,9 +24,7 @@ struct Line {
   int nonzeros(idx k) const { return (a(k) != 0) + (b(k) != 0); }
   void swap(idx n, Line other) const { blas::xdswap(n, a, other.a), blas::xdswap(n, b, other.b); }
   void scale(idx n, double factor) const { blas::dscal(n, factor, a), blas::dscal(n, factor, b); }
-  double largest(idx n) const {
-    return max(std::abs(a(blas::idamax(n, a))), std::abs(b(blas::idamax(n, b))));
-  }
+  double largest(idx n) const { return max(largest_magnitude(n, a), largest_magnitude(n, b)); }
 };
 
 struct Balancing {

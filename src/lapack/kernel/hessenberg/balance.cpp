@@ -5,6 +5,7 @@
 
 #include "blas/blas.hpp"
 #include "lapack/base/machine.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/hessenberg/hessenberg.hpp"
 
 namespace lapack {
@@ -45,8 +46,8 @@ struct Balancing {
   double factor_for(idx i, double c, double r) const {
     if (c == 0 || r == 0) return 1;
     if (std::isnan(c + r)) return c + r;
-    double in_column = std::abs(a(blas::idamax(last, a.down(1, i)), i));
-    double in_row = std::abs(a(i, first - 1 + blas::idamax(n - first + 1, a.right(i, first))));
+    double in_column = largest_magnitude(last, a.down(1, i));
+    double in_row = largest_magnitude(n - first + 1, a.right(i, first));
     const double before = c + r;
     double f = 1;
     const auto multiply = [&](double by) { f *= by, c *= by, in_column *= by, r /= by, in_row /= by; };

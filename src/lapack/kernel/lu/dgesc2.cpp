@@ -2,6 +2,7 @@
 
 #include "blas/blas.hpp"
 #include "lapack/base/machine.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/lu/complete.hpp"
 #include "lapack/kernel/lu/lu.hpp"
 
@@ -15,7 +16,7 @@ void dgesc2(idx n, CMat a, DArray rhs, Array<const idx> ipiv, Array<const idx> j
   dlaswp(1, column, 1, n - 1, ipiv);
   for (idx i = 1; i < n; ++i)
     for (idx j = i + 1; j <= n; ++j) rhs(j) -= a(j, i) * rhs(i);
-  const double largest = std::abs(rhs(blas::idamax(n, rhs)));
+  const double largest = largest_magnitude(n, rhs);
   if (2 * small * largest > std::abs(a(n, n))) {
     scale = 0.5 / largest;
     blas::dscal(n, scale, rhs);

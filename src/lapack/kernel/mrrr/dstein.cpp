@@ -69,7 +69,7 @@ struct InverseIteration {
       blas::dscal(n, n * norm * max(Ulp, fabs(a(n))) / blas::dasum(n, x), x);
       dlagts(-1, n, a, b, c, second, pivots, x, tolerance);
       if (neighbours > 0) orthogonalize(x, z, neighbours);
-      grown += fabs(x(blas::idamax(n, x))) >= std::sqrt(0.1 / n);
+      grown += largest_magnitude(n, x) >= std::sqrt(0.1 / n);
     }
     blas::dscal(n, sign(1 / blas::dnrm2(n, x), x(blas::idamax(n, x))), x);
     blas::xdcopy(n, x, z.down(1, neighbours + 1));

@@ -1,6 +1,5 @@
 // What a host sees of the four factorizations: checks, lengths of work areas and reports. The last two follow
 // the blocks of the tuning tables, whatever blocks the arithmetic takes.
-#include <limits>
 
 #include "lapack/kernel/qr/algorithms.hpp"
 #include "lapack/kernel/qr/qr.hpp"
@@ -8,8 +7,6 @@
 
 namespace lapack {
 namespace {
-
-constexpr idx never = std::numeric_limits<idx>::max();
 
 Info check(const char* name, Form form, idx m, idx n, DMat a, idx lwork, serv::XerblaHandler handler) {
   return first_wrong(
@@ -36,7 +33,7 @@ struct PlainTuning {
     const idx first = min(nb, max(1, lwork / n));
     return {"DGEQRF", [*this, first](idx j) {
               if (j >= k || k - j <= max(j == 0 ? nb : 0, ilaenv(Crossover, "DGEQRF", ' ', m - j, k - j)))
-                return never;
+                return Progress::never;
               return min(k,
                          j + (j == 0 ? first : min(first, ilaenv(BlockSize, "DGEQRF", ' ', m - j, k - j))));
             }};

@@ -3,6 +3,7 @@
 // of order n is a 1 in one corner and the Q of n - 1 reflectors of order n - 1.
 #include <algorithm>
 
+#include "lapack/base/triangle.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/qr/algorithms.hpp"
 #include "lapack/kernel/qr/qr.hpp"
@@ -137,10 +138,7 @@ Info dopmtr(char side, char uplo, char trans, idx m, idx n, CArray ap, CArray ta
     const idx order = k - steps.from, first = form.among(k, steps).from + 1;
     const idx row = form.forward ? first + 1 : 1, column = form.forward ? first : first + 1;
     if (unpacked) dppunpack(as<Uplo>(uplo), ap, whole, row, column, order, steps.n, {unpacked.get(), order});
-    const double* const v =
-        unpacked
-            ? unpacked.get()
-            : &ap(row + (form.forward ? (column - 1) * (2 * whole - column) : column * (column - 1)) / 2);
+    const double* const v = unpacked ? unpacked.get() : &ap(packed_place(as<Uplo>(uplo), whole, row, column));
     apply_blocked(from, as<Op>(trans), {form, order, steps.n, {v, order}}, tau.from(first), length,
                   skip(from, c, row - 1), work, length, serv::get_max_threads());
   }

@@ -29,6 +29,23 @@ inline void dlartg(double f, double g, double& c, double& s, double& r) {
   c = f / length, s = g / length, r = length * back;
 }
 
+struct Rotation {
+  double c, s;
+
+  void turn(double& x, double& y) const {
+    const double old = x;
+    x = c * old + s * y, y = c * y - s * old;
+  }
+};
+
+// The rotation that moves y into x.
+inline Rotation annihilate(double& x, double& y) {
+  Rotation g;
+  dlartg(x, y, g.c, g.s, x);
+  y = 0;
+  return g;
+}
+
 // A rotation for each (x(i), y(i)): x gets the r, y the sines.
 void dlargv(idx n, DVec x, DVec y, DVec c);
 // Rotation i turns the symmetric matrix [x(i) z(i); z(i) y(i)] from both sides. x and y have the increment

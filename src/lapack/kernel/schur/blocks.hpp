@@ -2,6 +2,7 @@
 // complex ones. An entry below the diagonal that is not zero makes a pair, and so does a NaN.
 #pragma once
 
+#include <cmath>
 #include <cstdlib>
 
 #include "lapack/base/check.hpp"
@@ -22,6 +23,11 @@ struct Block {
 
 inline Block block_from(CMat t, idx k, idx last) { return {k, k + (k < last && t(k + 1, k) != 0)}; }
 inline Block block_up_to(CMat t, idx k, idx first = 1) { return {k - (k > first && t(k, k - 1) != 0), k}; }
+
+// Of the eigenvalues of the pair at row k, in its standard form.
+inline double imaginary_part(CMat t, idx k) {
+  return std::sqrt(std::abs(t(k, k + 1))) * std::sqrt(std::abs(t(k + 1, k)));
+}
 
 enum Direction : bool { Upwards, Downwards };
 

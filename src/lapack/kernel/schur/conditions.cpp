@@ -12,10 +12,6 @@ namespace {
 
 using namespace schur;
 
-double imaginary_part(CMat t, idx k) {
-  return std::sqrt(std::abs(t(k, k + 1))) * std::sqrt(std::abs(t(k + 1, k)));
-}
-
 // |y^H x| / (|x| |y|)
 double condition_of_value(idx n, idx parts, CMat y, CMat x) {
   Complex product = product_of(n, parts, y, x.down(1, 1));

@@ -30,8 +30,7 @@ struct Window {
 
   // About the modulus of a block's eigenvalues; the diagonal is read in row k.
   double size_of(Block block, idx k) const {
-    const auto [i, j] = block;
-    return std::abs(t(k, k)) + (i < j ? std::sqrt(std::abs(t(j, i))) * std::sqrt(std::abs(t(i, j))) : 0);
+    return std::abs(t(k, k)) + (block.pair() ? imaginary_part(t, block.first) : 0);
   }
 
   Info move(idx from, idx& to) const { return dtrexc('V', order, t, v, from, to, nullptr); }

@@ -33,8 +33,7 @@ struct QuasiTriangular {
     floor = max(small, ulp * norm);
     for (idx j = 1; j <= n; ++j)
       norms(j) = blas::dasum(j - 1, t.down(1, j)) + (complex && j > 1 ? std::abs(b(j)) : 0);
-    const DArray all = x.columns.p;
-    largest = std::abs(all(blas::idamax(n * x.count, all)));
+    largest = largest_magnitude(n * x.count, {x.columns.p});
     if (largest > big) scale_by(big / largest);
   }
 

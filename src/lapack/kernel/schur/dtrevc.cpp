@@ -16,7 +16,7 @@ struct StandardForm {
   Start start(Side side, Block block) const {
     const auto [i, j] = block;
     const double wr = side == Left ? s(i, i) : s(j, j);
-    const double wi = block.pair() ? std::sqrt(std::abs(s(j, i))) * std::sqrt(std::abs(s(i, j))) : 0;
+    const double wi = block.pair() ? imaginary_part(s, i) : 0;
     Start start{1, {wr, side == Left ? -wi : wi}, max(ulp * (std::abs(wr) + wi), small), {1, {0, 1}}};
     if (!block.pair()) return start;
     const bool upper = std::abs(s(i, j)) >= std::abs(s(j, i));

@@ -10,7 +10,6 @@
 namespace lapack {
 namespace {
 
-double square(double x) { return x * x; }
 double root_or_zero(double x) { return std::sqrt(max(x, 0.0)); }
 void rescale(idx m, double from, double to, double* x) { dlascl('G', 0, 0, from, to, m, 1, {x, m}); }
 

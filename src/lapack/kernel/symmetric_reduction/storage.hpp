@@ -35,7 +35,7 @@ template <class T>
 struct PackedSymmetric : Shape {
   Array<T> ap;
 
-  T& operator()(idx i, idx j) const { return ap(i + (uplo == Upper ? j : 2 * n - j) * (j - 1) / 2); }
+  T& operator()(idx i, idx j) const { return ap(packed_place(uplo, n, i, j)); }
   PackedSymmetric rest(idx order) const {
     return {{uplo, order}, &(*this)(1 + before(order), 1 + before(order))};
   }

@@ -3,17 +3,16 @@
 #include <cmath>
 
 #include "lapack/base/machine.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
 
 namespace lapack {
 namespace {
 
 constexpr double smallest = dlamch('S') / dlamch('P'), largest = 1 / smallest;
 
-double largest_of(idx n, CArray x) { return std::abs(x(blas::idamax(n, x))); }
-
 // Column norms beyond `largest` are brought down by a factor that belongs to the whole matrix.
 double scale_of(idx n, CArray cnorm) {
-  const double norm = largest_of(n, cnorm);
+  const double norm = largest_magnitude(n, cnorm);
   return norm <= largest ? 1 : 1 / (smallest * norm);
 }
 
@@ -55,7 +54,7 @@ double growth(const Triangle& a, Op op, double xmax, CArray cnorm) {
 class Solution {
  public:
   Solution(const Triangle& a, DArray x, CArray cnorm, double tscal)
-      : a_(a), x_(x), cnorm_(cnorm), tscal_(tscal), xmax_(largest_of(a.n, x)) {
+      : a_(a), x_(x), cnorm_(cnorm), tscal_(tscal), xmax_(largest_magnitude(a.n, x)) {
     if (!(xmax_ > largest)) return;
     shrink(largest / xmax_);
     xmax_ = largest;
@@ -74,7 +73,7 @@ class Solution {
     const Column column = a_.beside(j);
     blas::xdaxpy(column.n, -x_(j) * tscal_, {column.p}, x_.from(column.row));
     const idx rest = a_.uplo == Upper ? 1 : j + 1, left = a_.uplo == Upper ? j - 1 : a_.n - j;
-    if (left > 0) xmax_ = largest_of(left, x_.from(rest));
+    if (left > 0) xmax_ = largest_magnitude(left, x_.from(rest));
   }
 
   // Finds x(j) from the unknowns that stand beside it in the transposed system.
@@ -149,7 +148,7 @@ void sum_columns(const Triangle& a, DArray cnorm) {
 }
 
 bool may_overflow(const Triangle& a, Op op, CArray x, CArray cnorm) {
-  return scale_of(a.n, cnorm) != 1 || !(growth(a, op, largest_of(a.n, x), cnorm) > smallest);
+  return scale_of(a.n, cnorm) != 1 || !(growth(a, op, largest_magnitude(a.n, x), cnorm) > smallest);
 }
 
 double solve_carefully(const Triangle& a, Op op, DArray x, DArray cnorm) {

@@ -1,4 +1,5 @@
 // Positive definite tridiagonal systems.
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/condition/expert.hpp"
 #include "lapack/kernel/tridiagonal/system.hpp"
 
@@ -21,8 +22,7 @@ double norm_of_inverse(idx n, CArray d, CArray e, DArray sums) {
   for (idx i = 2; i <= n; ++i) sums(i) = 1 + sums(i - 1) * std::abs(e(i - 1));
   sums(n) /= d(n);
   for (idx i = n - 1; i >= 1; --i) sums(i) = sums(i) / d(i) + sums(i + 1) * std::abs(e(i));
-  return scale_if_finite(n, sums) == 0 ? std::numeric_limits<double>::infinity()
-                                       : std::abs(sums(blas::idamax(n, sums)));
+  return scale_if_finite(n, sums) == 0 ? std::numeric_limits<double>::infinity() : largest_magnitude(n, sums);
 }
 
 }  // namespace

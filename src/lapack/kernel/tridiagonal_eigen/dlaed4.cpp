@@ -6,6 +6,7 @@
 // with the two enclosing poles that has the same value and slope (Li's "fixed weight" and "middle way"), or
 // with three poles when the other terms alone would put the root on the far side. A bracket guards each step.
 #include "lapack/base/machine.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/tridiagonal_eigen/secular.hpp"
 
 namespace lapack {
@@ -14,7 +15,6 @@ namespace {
 using std::fabs, std::sqrt;
 
 constexpr int MostIterations = 30;
-double square(double x) { return x * x; }
 
 struct Equation {
   idx n;

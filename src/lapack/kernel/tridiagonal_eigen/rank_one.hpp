@@ -24,8 +24,6 @@ inline void normalize(idx n, idx cut, double& rho, DArray z, Array<idx> indxq) {
   for (idx i = cut + 1; i <= n; ++i) indxq(i) += cut;
 }
 
-inline double largest_magnitude(idx n, CArray x) { return std::fabs(x(blas::idamax(n, x))); }
-
 // Goes through the places ascending(1), ascending(2), ... of d and z. Returns how many poles stay; their
 // places come first in `order`, and those that deflate follow with descending values. rotate(p, j, c, s)
 // must turn d and the vectors, which deflates p.
