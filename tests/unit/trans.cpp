@@ -277,6 +277,7 @@ TEST(TransOverlap, AllElseGoesLineByLine) {
 }
 
 TEST(TransAddresses, LinesMoreThanTwoGigabytesApart) {
+  if (platform::windows) GTEST_SKIP() << "there 36 GB that nobody touches need memory all the same";
   const idx n = 17, ld = (idx(1) << 28) + 8;
   Guarded room(n * ld);
   double *const a = room.hold({}, false), *const b = a + n, *const c = b + n;

@@ -33,10 +33,10 @@ TEST(Dll, GivesTheBitsOfItsObjects) {
     EXPECT_EQ(got, wanted) << name << " " << call.arguments;
   }
   for (const auto& routine : lapack_call::routines())
-    for (const int n : {7, 70}) {
+    for (const int n : {7, 150}) {
       lapack_call::Call<std::int32_t> got(dll::routine(routine.name), routine.arguments(n)),
           wanted = routine.call(n);
-      EXPECT_EQ(got(), wanted()) << routine.name;
+      EXPECT_TRUE(got() == 0 && wanted() == 0) << routine.name;
       EXPECT_TRUE(bits(got.results()) == bits(wanted.results())) << routine.name << " of order " << n;
     }
 }
