@@ -1,4 +1,5 @@
 // The reductions to tridiagonal and to standard form, of full, packed and band matrices.
+#include "base/views.hpp"
 #include "support/fortran.hpp"
 #include "support/no_memory.hpp"
 #include "support/spectra.hpp"
@@ -14,7 +15,6 @@ namespace {
 
 using namespace spectra;
 using fortran::call;
-using Wide = std::int64_t;
 
 struct Reduction : testing::Test {
   Reduction() { serv::set_dynamic(0), serv::set_num_threads(3); }
@@ -47,13 +47,13 @@ TEST_F(Reduction, OfFullAndPackedMatrices) {
         Tridiagonal t{Values(n), {}};
         Values tau(n - 1), r = layout.store(a);
         const int lwork = way == "no work" ? 1 : 7 * n;
-        Wide info = 0;
+        idx info = 0;
         {
           std::optional<NoMemory> refused;
           if (way.starts_with("no")) refused.emplace();
           if (layout.scheme == stored::Packed) call(dsptrd_, uplo, n, r, t.d, t.e, tau, &info);
           else if (way == "dsytd3")
-            call(jorv_lapack_dsytd3, uplo, Wide(n), r, Wide(layout.ld()), t.d, t.e, tau, &info);
+            call(jorv_lapack_dsytd3, uplo, idx(n), r, idx(layout.ld()), t.d, t.e, tau, &info);
           else call(dsytrd_, uplo, n, r, layout.ld(), t.d, t.e, tau, Values(lwork), lwork, &info);
         }
         ASSERT_EQ(info, 0);
@@ -72,7 +72,7 @@ TEST_F(Reduction, APanelLeavesTheUpdateOfTheRest) {
       Tridiagonal t{Values(n), {}}, other = t;
       Values tau(n), ap = packed.store(a);
       call(dlatrd_, uplo, n, nb, r, n, t.e, tau, w, n);
-      call(jorv_lapack_dlatdp, uplo, Wide(n), Wide(nb), ap, other.e, Values(n), both, Wide(n));
+      call(jorv_lapack_dlatdp, uplo, idx(n), idx(nb), ap, other.e, Values(n), both, idx(n));
       EXPECT_LT(norm(packed.triangle(ap) - r), 1e-9);
       EXPECT_LT(norm(part(both, rest, 0, m, nb) - part(w, rest, 0, m, nb)), 1e-9);
 
@@ -159,21 +159,21 @@ TEST_F(Reduction, OfBandPencils) {
 
 TEST_F(Reduction, InTwoStages) {
   for (const auto [n, kd] :
-       {std::pair<Wide, Wide>{61, 2}, {61, 5}, {60, 5}, {60, 24}, {49, 24}, {7, 9}, {530, 24}})
+       {std::pair<idx, idx>{61, 2}, {61, 5}, {60, 5}, {60, 24}, {49, 24}, {7, 9}, {530, 24}})
     for (const char uplo : {'U', 'L'})
       for (const std::string_view job : {"V", "U", "N", "V in narrow panels", "V without memory"}) {
         if (n > 100 && job != "V") continue;
         SCOPED_TRACE(testing::Message() << n << " " << kd << uplo << job);
         const Matrix a = random_symmetric(n);
-        const Wide ld = n + 2;
+        const idx ld = n + 2;
         Matrix r(ld, n), q = dense::identity(n);
         r.entries = Layout{stored::Full, uplo, int(n)}.store(a);
         Tridiagonal t{Values(n), {}};
         double best;
-        Wide info;
-        call(jorv_lapack_dsyrdb, job[0], uplo, n, kd, r, ld, t.d, t.e, &best, q, n, &best, Wide(-1), &info);
+        idx info;
+        call(jorv_lapack_dsyrdb, job[0], uplo, n, kd, r, ld, t.d, t.e, &best, q, n, &best, idx(-1), &info);
         EXPECT_EQ(best, (3 * kd + 6) * n + (job == "N" ? 0 : 2 * ((kd + 2) * n + 5 * kd * (n + kd))));
-        const Wide lwork = job.ends_with("panels") ? (2 * kd + 2) * n : Wide(best);
+        const idx lwork = job.ends_with("panels") ? (2 * kd + 2) * n : idx(best);
         {
           std::optional<NoMemory> refused;
           if (job.ends_with("memory")) refused.emplace();
@@ -187,7 +187,7 @@ TEST_F(Reduction, InTwoStages) {
 }
 
 TEST_F(Reduction, TheChaseGivesTheSameBitsOnAnyTeam) {
-  const Wide n = 900, kd = 17;
+  const idx n = 900, kd = 17;
   const Matrix a = band(random_symmetric(n), kd, kd);
   const auto chase = [&](void (*routine)(), char uplo) {
     const Layout layout{stored::Band, uplo, n, kd};
@@ -196,8 +196,8 @@ TEST_F(Reduction, TheChaseGivesTheSameBitsOnAnyTeam) {
     for (int j = 0; j < n; ++j)
       std::copy_n(&tight[j * layout.ld()], kd + 1, &ab(uplo == 'U' ? kd - 1 : 0, j));
     Values de(2 * n);
-    Wide info;
-    call(routine, 'N', uplo, n, kd, ab, 2 * kd, de, &de[n], nullptr, Wide(1), Values(8 * kd), 8 * kd, &info);
+    idx info;
+    call(routine, 'N', uplo, n, kd, ab, 2 * kd, de, &de[n], nullptr, idx(1), Values(8 * kd), 8 * kd, &info);
     EXPECT_EQ(info, 0);
     return de;
   };
@@ -214,7 +214,7 @@ TEST_F(Reduction, TheChaseGivesTheSameBitsOnAnyTeam) {
 }
 
 TEST_F(Reduction, LayersAreTheProductOfTheirSweeps) {
-  for (const auto [n, m, kd] : {std::array<Wide, 3>{5, 2, 3}, {70, 14, 4}, {70, 69, 9}, {9, 6, 8}}) {
+  for (const auto [n, m, kd] : {std::array<idx, 3>{5, 2, 3}, {70, 14, 4}, {70, 69, 9}, {9, 6, 8}}) {
     const Matrix start = dense::random(n, m, 2), tau = dense::random(m, 1, 3), v = 0.3 * dense::random(n, kd);
     Exact wanted(start);
     for (int sweep = 0; sweep < kd; ++sweep)
@@ -230,9 +230,9 @@ TEST_F(Reduction, LayersAreTheProductOfTheirSweeps) {
       call(jorv_lapack_dlaeh2, n, m, kd, tau, v, n, singly, n, Values(n));
     }
     Values buffer(5 * kd * (kd + n), NAN);
-    for (Wide layer = 1; layer <= (m - 2) / kd + 2; ++layer) {
+    for (idx layer = 1; layer <= (m - 2) / kd + 2; ++layer) {
       call(jorv_lapack_dlaewyc, layer, n, m, kd, tau, v, n, buffer, Values(m));
-      for (Wide chunk = 1; chunk <= (n - 1) / kd + 1; ++chunk)
+      for (idx chunk = 1; chunk <= (n - 1) / kd + 1; ++chunk)
         call(jorv_lapack_dlaewyi, layer, chunk, n, m, kd, v, n, buffer, in_steps, n);
     }
     for (const Matrix& q : {at_once, singly, in_steps}) EXPECT_LT(ratio(q - wanted, norm(wanted)), 30);

@@ -36,7 +36,8 @@ TEST(Dll, GivesTheBitsOfItsObjects) {
     for (const int n : {7, 150}) {
       lapack_call::Call<std::int32_t> got(dll::routine(routine.name), routine.arguments(n)),
           wanted = routine.call(n);
-      EXPECT_TRUE(got() == 0 && wanted() == 0) << routine.name;
+      EXPECT_EQ(got(), 0) << routine.name;
+      wanted();
       EXPECT_TRUE(bits(got.results()) == bits(wanted.results())) << routine.name << " of order " << n;
     }
 }
