@@ -1,8 +1,7 @@
 // The 64-bit DLL with a simulated card. What offload decides is the same on Linux, and is tested there.
-#include <cmath>
-
 #include "coprocessor/control.hpp"
 #include "support/child_rows.hpp"
+#include "support/dense.hpp"
 #include "support/dll.hpp"
 
 namespace {
@@ -40,6 +39,24 @@ TEST(Offload, SharesAProductWithACardAndEndsIt) {
     std::exit(!right);
   };
   EXPECT_EXIT(run(), testing::ExitedWithCode(0), "offloaded 1, failures 0");
+}
+
+// Judged by a product with a vector: A x = L (L' x).
+TEST(Offload, EndsAFactorizationWhoseCardDies) {
+  const auto ask = [] {
+    LoadLibraryA(COPROCESSOR_FOLDER "/hul_host.dll");
+    control()->setup.fault_in = "dpotrf_worker", control()->setup.fault = coprocessor::Fault::Die;
+    const int n = 6144;
+    dense::Matrix a = dense::random(n, n), x = dense::random(n, 1, 2), b(n, 1);
+    for (int i = 0; i < n; ++i) a(i, i) = 200;
+    int info = -99;
+    dll::call("dsymv", 'L', n, 1.0, a, n, x, 1, 0.0, b, 1);
+    dll::call("dpotrf", 'L', n, a, n, &info);
+    for (const char trans : {'T', 'N'}) dll::call("dtrmv", 'L', trans, 'N', n, a, n, x, 1);
+    return Answers{info, dense::ratio(x - b, n * dense::norm(b)) < 30, int(control()->counters.faults),
+                   int(control()->violations.size())};
+  };
+  check({{enabled, ask, {0, true, 1, 0}}});
 }
 
 TEST(Offload, TakesNoRuntimeFromTheCurrentFolder) {
