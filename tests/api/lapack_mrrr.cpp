@@ -31,13 +31,13 @@ struct Found {
   Found& cut() { return w.resize(m), z = part(z, 0, 0, z.m, std::min(m, z.n)), *this; }
 };
 
-Found bisect(const Tridiagonal& t, Wanted x, char order) {
+Found bisect(const Tridiagonal& t, Wanted x, char order, double abstol = 0) {
   const int n = t.n();
   Found f{.w = Values(n), .z = Matrix(n, n, NAN), .blocks = Integers(n)};
   Integers ends(n);
   int nsplit;
-  call(dstebz_, x.range, order, n, x.vl, x.vu, x.il, x.iu, 0., t.d, t.e, &f.m, &nsplit, f.w, f.blocks, ends,
-       Values(4 * n), Integers(3 * n), &f.info);
+  call(dstebz_, x.range, order, n, x.vl, x.vu, x.il, x.iu, abstol, t.d, t.e, &f.m, &nsplit, f.w, f.blocks,
+       ends, Values(4 * n), Integers(3 * n), &f.info);
   if (order == 'B' && f.info == 0)
     call(dstein_, n, t.d, t.e, f.m, f.w, f.blocks, ends, f.z, n, Values(5 * n), Integers(n), Integers(f.m),
          &f.info);
@@ -106,7 +106,32 @@ TEST(Bisection, EntriesThatAreNotFiniteAreFailures) {
     const Found f = bisect(t, {}, 'E');
     EXPECT_EQ((Integers{f.info, f.m}), (Integers{4, 0}));
     EXPECT_EQ(represent(t, {}, 'V', 1).info, bad == 1e200 ? 0 : 11);
+    EXPECT_EQ(represent({{1, 2}, {bad}}, {'V', 0, 0, 0, 3}, 'N', 1).info, bad == 1e200 ? 0 : 11);
   }
+}
+
+TEST(Bisection, ABlockThatEndsWhereTheRangeBeginsIsCounted) {
+  const Tridiagonal t({1, 0, 0, -1}, {-1, 0, 1});
+  const Found f = bisect(t, {'I', 4, 4}, 'E');
+  ASSERT_EQ((Integers{f.info, f.m}), (Integers{0, 1}));
+  expect_values(f.w, eigenvalues(t.full()), 3);
+}
+
+TEST(InverseIteration, CopesWithShiftsThatAreTooGoodAndWithSmallNorms) {
+  const double tiny = 0x1p-400;
+  for (const Tridiagonal& t :
+       {Tridiagonal({0.39692598709714644, 5.2061619581104127e-72, 2.8131909981218753e-143},
+                    {-9.6255938008180897e-37, 2.2458067346415488e-107}),
+        Tridiagonal(Values(4), {2.1e25, 1.2e13, 7.1e-25}),
+        Tridiagonal({1, 1, 1, 0}, {1, 8.1953555724805149e-10, 1}),
+        Tridiagonal({tiny, tiny}, {5.55e-16 * tiny})})
+    for (const double abstol : {0., 0x1p-1021}) {
+      SCOPED_TRACE(testing::PrintToString(t.e));
+      const Found f = bisect(t, {}, 'B', abstol);
+      EXPECT_EQ(f.info, 0);
+      EXPECT_LT(residual(t.full(), f.w, f.z), 100);
+      EXPECT_LT(orthogonality(f.z), 100);
+    }
 }
 
 TEST(Bisection, TheKernelTellsWhenItsListIsFull) {
@@ -172,8 +197,23 @@ TEST(Representations, SolveHardMatricesAndSubsets) {
         expect_represented(a, all, x, lenient ? 0x1p27 : 5000);
       }
     }
-  for (const double glue : {1e-4, 1e-8, 1e-14})
+}
+
+TEST(Representations, SolveLongChainsOfGluedMatrices) {
+  for (const double glue : {1e-4, 1e-8, 1e-14}) {
     expect_represented(glued(210, glue), eigenvalues(glued(210, glue)), {'A', 1, 210}, 100);
+    const int n = 987;  // on a few random vectors
+    const Matrix a = glued(n, glue), x = dense::random(n, 2);
+    const Found f = represent(Tridiagonal(a), {}, 'V', 0);
+    ASSERT_EQ((Integers{f.info, f.m}), (Integers{0, n}));
+    EXPECT_LT(ratio(a * (f.z * x) - f.z * (dense::diagonal(n, n, f.w) * x), n * norm(a) * norm(x)), 30);
+    EXPECT_LT(ratio(transposed(f.z) * (f.z * x) - x, n * norm(x)), 100);
+  }
+}
+
+TEST(Representations, ASmallNormAllowsNoMoreGrowth) {
+  const Matrix a = 1e-128 * Tridiagonal({1, 0, 1, 1, 0, 1, 1, 0, 1}, {1, 1, 1e-7, 1, 1, 1e-7, 1, 1}).full();
+  expect_represented(a, eigenvalues(a), {'A', 1, 9}, 5000);
 }
 
 TEST(Representations, SmallMatricesThatWentWrong) {

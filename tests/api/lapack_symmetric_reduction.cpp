@@ -1,5 +1,6 @@
 // The reductions to tridiagonal and to standard form, of full, packed and band matrices.
 #include "base/views.hpp"
+#include "support/child_rows.hpp"
 #include "support/fortran.hpp"
 #include "support/no_memory.hpp"
 #include "support/spectra.hpp"
@@ -15,6 +16,25 @@ namespace {
 
 using namespace spectra;
 using fortran::call;
+
+// The first test, since its children must be the first to use OpenMP.
+TEST(ThreadLimit, TheChaseMakesDoWithASmallerTeam) {
+  const auto same_bits = [] {
+    const auto reduced = [](char vect, int n, int threads) {
+      serv::set_dynamic(0), serv::set_num_threads(threads);
+      const int kd = 17;
+      Values de(2 * n);
+      int info;
+      call(dsbtrd_, vect, 'L', n, kd, dense::random(kd + 1, n), kd + 1, de, &de[n], Matrix(n, n), n,
+           Values(n), &info);
+      return de;
+    };
+    return Answers{reduced('N', 900, 8) == reduced('N', 900, 1),
+                   reduced('V', 250, 8) == reduced('V', 250, 1)};
+  };
+  check({{{"OMP_THREAD_LIMIT=1", "KMP_WARNINGS=0"}, same_bits, {1, 1}},
+         {{"OMP_THREAD_LIMIT=3", "KMP_WARNINGS=0"}, same_bits, {1, 1}}});
+}
 
 struct Reduction : testing::Test {
   Reduction() { serv::set_dynamic(0), serv::set_num_threads(3); }

@@ -67,6 +67,24 @@ TEST(TridiagonalEigen, BothMethodsSolveHardMatrices) {
   expect_solves(steqr, banded(random_symmetric(40), 1));
 }
 
+// In the first the squares underflow, in the second the bulge.
+TEST(TridiagonalEigen, AValleyOfTinyEntriesDoesNoHarm) {
+  for (const Values& e : {Values{1.3e-65, 1.5e-21, 5.9e-47, 4.1e-169, 3.3e-162, 1.7e-32, 0.94},
+                          Values{4.9e40, 6e55, 9e25, 1.7e-112, 3.4e-141, 1.2e-139, 297}})
+    for (const auto solver : {steqr, stedc}) expect_solves(solver, Tridiagonal(Values(8), e).full());
+}
+
+// Now and then a deflating rotation makes two of these values change places.
+TEST(TridiagonalEigen, NearlyEqualValuesAreSorted) {
+  for (unsigned seed = 1; seed <= 1500; ++seed) {
+    Tridiagonal t(dense::random(56, 1, seed).entries, Values(56, 1e-3));
+    for (double& x : t.d) x = std::floor(1.5 * (x + 1));
+    Matrix z(56, 56);
+    ASSERT_EQ(stedc('I', t, z), 0);
+    ASSERT_TRUE(std::ranges::is_sorted(t.d)) << seed;
+  }
+}
+
 TEST(TridiagonalEigen, ATeamDividesAndConquers) {
   serv::set_dynamic(0), serv::set_num_threads(3);
   expect_solves(stedc, banded(random_symmetric(420), 1), "I");

@@ -1,5 +1,6 @@
-// The reflectors of kd neighbouring sweeps, on their way to Q. Reflector p acts on the columns p to p + kd -
-// 1 of Q, as far as there are any, and stands in these rows of V, in the column of its sweep. With kd = 3:
+// The reflectors of kd neighbouring sweeps, on their way to Q. Reflector p acts on kd columns of Q from
+// number p on, as far as there are any, and stands in these rows of V, in the column of its sweep.
+// With kd = 3:
 //
 //   1 . .
 //   v 1 .    layer 2

@@ -94,7 +94,7 @@ struct Search {
     Interval bounds = rules.block(first, first + order - 1);
     const double abstol = rules.abstol(bounds.magnitude());
     if (wanted.range != 'A') {
-      if (bounds.right < range.left) return below_range += order, up_to_range_end += order, 0;
+      if (bounds.right <= range.left) return below_range += order, up_to_range_end += order, 0;
       bounds = {max(bounds.left, range.left), min(bounds.right, range.right)};
       if (bounds.left >= bounds.right) return 0;
     }

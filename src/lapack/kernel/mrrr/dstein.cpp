@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "blas/blas.hpp"
+#include "lapack/base/fold.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/auxiliary/random.hpp"
 #include "lapack/kernel/mrrr/mrrr.hpp"
@@ -47,33 +48,63 @@ struct InverseIteration {
     return largest;
   }
 
-  // What is left after heavy cancellation is mostly rounding error, and needs a second pass.
-  void orthogonalize(DArray x, CMat z, idx columns) const {
+  // What is left after heavy cancellation is mostly rounding error, and needs a second pass. Returns how many
+  // passes cancelled so; after two, x is not orthogonal.
+  int orthogonalize(DArray x, CMat z, idx columns) const {
     for (int pass = 0; pass < 2; ++pass) {
       const double before = blas::dasum(n, x);
       for (idx j = 1; j <= columns; ++j) blas::xdaxpy(n, -blas::xddot(n, x, z.down(1, j)), z.down(1, j), x);
-      if (blas::dasum(n, x) > 0.01 * before) break;
+      if (blas::dasum(n, x) > 0.01 * before) return pass;
     }
+    return 2;
   }
 
-  // Column `neighbours` + 1 of Z gets the vector, orthogonal to those before it. False if it did not grow
-  // enough.
-  bool find(double lambda, DMat z, idx neighbours) const {
+  // The largest entry of (T - lambda I) x, relative to the norm.
+  double residual(double lambda, CArray x) const {
+    Largest largest;
+    for (idx i = 1; i <= n; ++i)
+      largest.take(
+          fabs((d(i) - lambda) * x(i) + (i > 1 ? e(i - 1) * x(i - 1) : 0) + (i < n ? e(i) * x(i + 1) : 0)));
+    return largest.value / norm;
+  }
+
+  enum Outcome { Failed, Doubtful, Sound };
+  // Leaves a unit vector at the head of the work area.
+  Outcome iterate(double shift, CMat z, idx neighbours) const {
     const DArray x = work, a = work.from(n + 1), b = a.from(n + 1), c = b.from(n + 1), second = c.from(n + 1);
     dlarnv(2, seed, n, x);
     blas::xdcopy(n, d, a), blas::xdcopy(n - 1, e, b), blas::xdcopy(n - 1, e, c);
-    dlagtf(n, a, lambda, b, c, 0, second, pivots);
-    double tolerance = 0;
-    int grown = 0;  // two more steps follow the first that is good enough
+    dlagtf(n, a, shift, b, c, 0, second, pivots);
+    // A small matrix is asked for no more growth than one of norm 1.
+    const double size = n * max(norm * Ulp, max(norm, 1.) * fabs(a(n)));
+    double tolerance = 0, largest = 0;
+    int grown = 0, cancelled = 0;  // two more steps follow the first that is good enough
     for (int step = 0; step < 5 && grown < 3; ++step) {
-      blas::dscal(n, n * norm * max(Ulp, fabs(a(n))) / blas::dasum(n, x), x);
+      blas::dscal(n, size / blas::dasum(n, x), x);
       dlagts(-1, n, a, b, c, second, pivots, x, tolerance);
-      if (neighbours > 0) orthogonalize(x, z, neighbours);
-      grown += largest_magnitude(n, x) >= std::sqrt(0.1 / n);
+      if (neighbours > 0) cancelled = orthogonalize(x, z, neighbours);
+      largest = x(blas::idamax(n, x)), grown += fabs(largest) >= std::sqrt(0.1 / n);
     }
-    blas::dscal(n, sign(1 / blas::dnrm2(n, x), x(blas::idamax(n, x))), x);
-    blas::xdcopy(n, x, z.down(1, neighbours + 1));
-    return grown == 3;
+    const double length = blas::dnrm2(n, x);
+    blas::dscal(n, sign(1 / length, largest), x);
+    if (grown < 3 || cancelled == 2 || !std::isfinite(length)) return Failed;
+    // Close to overflow dlagts moves a pivot as far as it must.
+    return cancelled == 1 || length > 0x1p1000 ? Doubtful : Sound;
+  }
+
+  // Column `neighbours` + 1 of Z gets the vector, orthogonal to those before it. False if that failed.
+  //
+  // A shift can be too good. Among eigenvalues that are closer than the rounding errors of T, it may magnify
+  // a vector that is known already so much that only noise is left beside it. A shift a little further off
+  // magnifies them all alike.
+  bool find(double lambda, double shift, DMat z, idx neighbours) const {
+    double further = 4 * Ulp * norm, error = 1;
+    for (int attempt = 0; attempt < 4 && error > 10 * n * Ulp; ++attempt, shift += further, further *= 4) {
+      const Outcome outcome = iterate(shift, z, neighbours);
+      error = outcome == Sound ? 0 : outcome == Doubtful ? residual(lambda, work) : 1;
+    }
+    blas::xdcopy(n, work, z.down(1, neighbours + 1));
+    return error <= 0x1p-26;
   }
 };
 
@@ -164,7 +195,7 @@ Info dstein(idx n, CArray d, CArray e, idx m, CArray w, Array<const idx> iblock,
                    shift = j > start && w(j) - previous < apart ? previous + apart : w(j);
       if (fabs(shift - previous) > 0.001 * block.norm) cluster = j;
       if (block.n == 1) z(first, j) = 1;
-      else if (!block.find(shift, z.from(first, cluster), j - cluster)) ifail(++failures) = j;
+      else if (!block.find(w(j), shift, z.from(first, cluster), j - cluster)) ifail(++failures) = j;
       previous = shift;
     }
   }

@@ -17,7 +17,7 @@ namespace lapack {
 namespace {
 
 constexpr double Ulp = dlamch('P');
-constexpr idx NotOrthogonal = 22;
+constexpr idx NotFinite = 11, NotOrthogonal = 22;
 
 // The factor that brings this norm to where its fourth power is finite.
 double factor_for(double norm) {
@@ -59,6 +59,8 @@ struct Solver {
   }
 
   Info order_two() const {
+    if (wanted.range == 'V' && !std::isfinite(dlanst('M', n, d, e)))
+      return NotFinite;  // no value would show it
     struct Pair {
       double value, x[2];
     } pairs[2];
@@ -88,7 +90,7 @@ struct Solver {
 
   Info any_order(idx& relative, double tolerance, DArray work, Array<idx> iwork) {
     const double norm = dlanst('M', n, d, e), scale = factor_for(norm);
-    if (!std::isfinite(norm)) return 11;
+    if (!std::isfinite(norm)) return NotFinite;
     if (scale != 1) blas::dscal(n, scale, d), blas::dscal(n - 1, scale, e), wanted.scale(scale);
     // The way to vu passes for the last gap, and bisection is content with a fraction of a gap.
     const double beyond = max(4 * scale * norm, 0x1p-485);

@@ -160,6 +160,8 @@ Info dlarrf(idx n, CArray d, CArray l, CArray ld, idx first, idx last, CArray w,
     if (&child == &right) blas::xdcopy(n, right.d, dplus), blas::xdcopy(n - 1, right.l, lplus);
     return sigma = child.sigma, 0;
   };
+  // A small matrix must not be allowed more growth, for its size, than one of diameter 1.
+  const double hopeless = (n - 1) * gap / (max(1., spdiam) * 0x1p-26);
   double best = left.sigma, least_growth = 1 / dlamch('S');
   for (int attempt = 0; attempt < 2; ++attempt) {
     for (Child* child : {&left, &right}) {
@@ -170,8 +172,8 @@ Info dlarrf(idx n, CArray d, CArray l, CArray ld, idx first, idx last, CArray w,
     }
     const bool right_is_better = right.growth <= left.growth;
     const Child &better = right_is_better ? right : left, &other = right_is_better ? left : right;
-    if (!left.broken && !right.broken && width < gap / 128 &&
-        better.growth < (n - 1) * gap / (spdiam * 0x1p-26) && better.weighed_growth(n, other.l) <= harmless)
+    if (!left.broken && !right.broken && width < gap / 128 && better.growth < hopeless &&
+        better.weighed_growth(n, other.l) <= harmless)
       return take(better);
     left.sigma += left.retreat, right.sigma += right.retreat;
   }

@@ -73,8 +73,8 @@ Info bisect_and_iterate(const auto& a, const Selected& x, CArray d, CArray e, Wo
   return failures;
 }
 
-// If `at_once`, a faster method is tried first on copies: dsterf, or with_vectors(w, e, work) where w holds
-// d.
+// If `at_once`, a faster method is tried first on copies of d and e, the first of them in w: dsterf, or
+// with_vectors(e, work).
 Info selected_pairs(auto& a, Selected x, Work work, Array<idx> iwork, Array<idx> ifail, bool at_once,
                     auto with_vectors) {
   const idx n = a.n;

@@ -5,11 +5,10 @@
 //
 //   none   the QL iteration, whose result is returned
 //   d      divide and conquer, likewise
-//   x      bisection and inverse iteration for the m eigenvalues that `range` selects (mrrr/mrrr.hpp). A
-//   positive
-//          result counts the vectors that failed, which ifail lists, or is that of dstebz
-//   r      the same, but relatively robust representations where all vectors are wanted; isuppz is set only
-//   then
+//   x      bisection and inverse iteration for the m eigenvalues that `range` selects (mrrr/mrrr.hpp).
+//          A positive result counts the vectors that failed, which ifail lists, or is that of dstebz
+//   r      the same, but relatively robust representations where all vectors are wanted; only then is
+//          isuppz set
 #pragma once
 
 #include "lapack/base/check.hpp"

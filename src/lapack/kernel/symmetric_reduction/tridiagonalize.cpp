@@ -99,8 +99,8 @@ struct Panel {
     blas::xdgemv(NoTrans, rows.n, steps, -1, done(w, steps, rows.from + 1), of_v, 1, y.from(rows.from + 1));
   }
 
-  // The rows of y are those of the panel. With its share of the product each thread adds one of V' v and W'
-  // v.
+  // The rows of y are those of the panel. With its share of the product each thread makes its share of
+  // V' v and W' v.
   void multiply(idx step, const Step& s, Span rows, Team team, Shares shares, DArray y) const {
     const CArray x = &v(1, column(step));
     const Triangle rest = a.rest(s.length).triangle();

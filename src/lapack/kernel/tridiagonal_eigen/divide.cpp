@@ -67,6 +67,9 @@ Info conquer(idx n, DArray d, DArray e, DMat q, DArray work, Array<idx> iwork, i
     });
     if (failed) return failure(n, piece(n, depth, failed - 1));
   }
+  // A deflating rotation moves its two values, which can leave close ones out of order.
+  for (idx j = 2; j <= n; ++j)
+    for (idx i = j; i > 1 && d(order(i)) < d(order(i - 1)); --i) std::swap(order(i), order(i - 1));
   permute(n, d, q, order, work, threads);
   return 0;
 }

@@ -21,7 +21,7 @@ namespace {
 
 using std::fabs, std::sqrt;
 
-constexpr double Eps = dlamch('E');
+constexpr double Eps = dlamch('E'), Tiny = dlamch('S');
 
 // Some rows of T, counted from the end at which the eigenvalues appear.
 struct Rows {
@@ -65,7 +65,7 @@ struct WithRotations {
   const double* d;
 
   static bool negligible(double e, double above, double below) {
-    return e * e <= (Eps * Eps * fabs(above)) * fabs(below) + dlamch('S');
+    return e * e <= (Eps * Eps * fabs(above)) * fabs(below) + Tiny;
   }
   DMat record(Rows t) const {
     const idx first = t.top_d() - d + 1;
@@ -85,7 +85,7 @@ struct RootFree {
   static constexpr bool squares = true;
 
   static bool negligible(double e, double above, double below) {
-    return fabs(e) <= Eps * Eps * fabs(above * below);
+    return fabs(e) <= Eps * Eps * fabs(above * below) + Tiny;
   }
   static void step(Rows t) {
     const auto [n, d, e] = t;
@@ -93,27 +93,34 @@ struct RootFree {
     const double shift = d(1) - root / (g + sign(dlapy2(g, 1), g));
     double c = 1, s = 0, gamma = d(n) - shift, p = gamma * gamma;
     for (idx i = n - 1; i >= 1; --i) {
+      // A square that underflows has lost its digits, and dividing by c would carry that into large entries.
+      if (p < Tiny * max(1., e(i))) [[unlikely]]
+        p = gamma = 0;
       const double b = e(i), r = p + b, old_c = c, old_gamma = gamma;
       if (i < n - 1) e(i + 1) = s * r;
       c = p / r, s = b / r;
       gamma = c * (d(i) - shift) - s * old_gamma;
       d(i + 1) = old_gamma + (d(i) - gamma);
-      p = c != 0 ? gamma * gamma / c : old_c * b;
+      p = c != 0 ? gamma * (gamma / c) : old_c * b;
     }
     e(1) = s * p, d(1) = shift + gamma;
   }
   static void solve_two(Rows t) { dlae2(t.d(1), sqrt(t.e(1)), t.d(2), t.d(1), t.d(2)); }
 };
 
-// False when the sweeps were used up.
+// False when the sweeps were used up. Between tiny entries a bulge can underflow, so that the shift never
+// arrives at the top. When an eigenvalue is long in coming, entries of e below `faint` are therefore dropped.
 template <class Variant>
-bool diagonalize(const Variant& variant, Rows t, idx& sweeps_left) {
-  for (idx first = 1; first < t.n;) {
+bool diagonalize(const Variant& variant, Rows t, double faint, idx& sweeps_left) {
+  for (idx first = 1, tries = 0; first < t.n;) {
+    if (++tries % 30 == 0)
+      for (idx i = first; i < t.n; ++i)
+        if (fabs(t.e(i)) < (Variant::squares ? faint * faint : faint)) t.e(i) = 0;
     idx last = first;
     while (last < t.n && !variant.negligible(t.e(last), t.d(last), t.d(last + 1))) ++last;
     if (last < t.n) t.e(last) = 0;
     if (last == first + 1) variant.solve_two(t.part(first, last)), t.e(first) = 0;
-    if (last <= first + 1) first = last + 1;
+    if (last <= first + 1) first = last + 1, tries = 0;
     else if (sweeps_left-- > 0) variant.step(t.part(first, last));
     else return false;
   }
@@ -134,8 +141,8 @@ Info iterate(const Variant& variant, idx n, DArray d, DArray e) {
     range.apply(order, block_d), range.apply(order - 1, block_e);
     if (Variant::squares)
       for (idx i = first; i < last; ++i) e(i) *= e(i);
-    const bool converged =
-        diagonalize(variant, {order, block_d, block_e, fabs(d(last)) < fabs(d(first))}, sweeps_left);
+    const Rows block(order, block_d, block_e, fabs(d(last)) < fabs(d(first)));
+    const bool converged = diagonalize(variant, block, Eps * Eps * range.scaled, sweeps_left);
     range.undo(order, block_d);
     if (converged) continue;
     if (!Variant::squares) range.undo(order - 1, block_e);
