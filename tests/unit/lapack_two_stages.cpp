@@ -17,7 +17,7 @@ TEST(TwoStages, ServeBothMethodsForAllVectors) {
       std::vector<idx> iwork(3 + 5 * n);
       const DMat in_place{z.data(), n};
       const lapack::InFull storage('V', uplo, n, in_place, kd);
-      const lapack::Area area{work.data(), length};
+      const lapack::Work area{work.data(), length};
       EXPECT_EQ(by_halves ? all_by_halves(storage, w.data(), in_place, area, iwork.data(), iwork.size())
                           : all_by_ql(storage, w.data(), in_place, area),
                 0);
