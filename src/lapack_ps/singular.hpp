@@ -4,15 +4,9 @@
 
 #include "lapack_ps/table.hpp"
 
-#define DLASD3_PARAMETERS                                                                               \
-  idx nl, idx nr, idx sqre, idx k, DArray d, DMat q, CArray dsigma, DMat u, CMat u2, DMat vt, DMat vt2, \
-      Array<const idx> idxc, Array<const idx> ctot, DArray z
-
 #define SINGULAR_KERNELS(K)                                                                                 \
   /* Root i, with delta = d - sigma and sum = d + sigma free of cancellation. 1: it does not converge. */   \
   K(dlasd4, Info, idx n, idx i, CArray d, CArray z, DArray delta, double rho, double& sigma, DArray sum)    \
-  /* The k values and vectors of a merge that dlasd2 has deflated. */                                       \
-  K(dlasd3, Info, DLASD3_PARAMETERS)                                                                        \
   /* The rest have no outer forms. Rows first to last of the z^2 for which the computed roots are exact: */ \
   /* from the delta and sum of all k roots, and the factor of root j alone. */                              \
   K(squared_weights, void, idx k, idx first, idx last, CArray d, CMat delta, CMat sum, DArray w)            \
@@ -25,13 +19,3 @@
   K(divide_by, void, idx n, double divisor, DArray x)
 
 LAPACK_TABLE(Singular, singular, SINGULAR_KERNELS)
-
-// What these kernels call that is the same for all processors.
-namespace lapack {
-
-// dlasd4 for n = 2.
-void dlasd5(idx i, CArray d, CArray z, DArray delta, double rho, double& sigma, DArray sum);
-Info dlasd3_with(const ps::Singular& kernels, DLASD3_PARAMETERS);
-Info dlaed6(idx iteration, bool right, double rho, CArray d, CArray z, double at_zero, double& tau);
-
-}  // namespace lapack

@@ -69,7 +69,10 @@ LAPACK(dlasda, DLASDA, 24, Errors, OUT(10, a[3]), OUT(15, a[3], a[1] == 1),
 LAPACK(dlasd1, DLASD1, 14, Errors, INOUT(11, ORDER(1)), WORK(12, 4 * ORDER(1)))
 LAPACK(dlasd2, DLASD2, 23, Errors, OUT(18, ORDER(1)), OUT(19, ORDER(1)), OUT(20, ORDER(1)),
        INOUT(21, ORDER(1)), OUT(22, ORDER(1)))
-PER_SET(singular, dlasd3, 20)
+#define DLASD3_OF(set, table) \
+  INTERNAL_AS(jorv_lapack_ps_##set##_dlasd3, 20, None, lapack::dlasd3_of<&lapack::ps::set::table>)
+PROCESSOR_SETS(DLASD3_OF, singular)
+INTERNAL_AS(jorv_lapack_ps_dlasd3, 20, None, lapack::dlasd3)
 PER_PROCESSOR(dlasd3, DLASD3, 20, IN(17, min(a[4], ORDER(1))), IN(18, 3))
 PER_SET(singular, dlasd4, 9)
 PER_PROCESSOR(dlasd4, DLASD4, 9)

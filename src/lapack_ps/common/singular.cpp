@@ -7,6 +7,7 @@
 // The sums run towards the origin, small terms first, in the same order in every set.
 #include "lapack_ps/singular.hpp"
 #include "blas/kernel/common/lanes.hpp"
+#include "lapack/base/few_poles.hpp"
 #include "lapack/base/machine.hpp"
 
 namespace {
@@ -308,13 +309,7 @@ void divide_by(idx n, double divisor, DArray x) {
   for (idx i = 1; i <= n; ++i) x(i) /= divisor;
 }
 
-Info dlasd3(DLASD3_PARAMETERS) {
-  return lapack::dlasd3_with(lapack::ps::SET::singular, nl, nr, sqre, k, d, q, dsigma, u, u2, vt, vt2, idxc,
-                             ctot, z);
-}
-
 }  // namespace
 
 constinit const lapack::ps::Singular lapack::ps::SET::singular{
-    ::dlasd4,          ::dlasd3,           ::squared_weights, ::weigh_by_root,
-    ::vectors_of_root, ::vector_from_gaps, ::divide_by};
+    ::dlasd4, ::squared_weights, ::weigh_by_root, ::vectors_of_root, ::vector_from_gaps, ::divide_by};

@@ -18,6 +18,7 @@
 #pragma once
 
 #include "lapack/base/check.hpp"
+#include "lapack/base/few_poles.hpp"
 #include "lapack_ps/singular.hpp"
 
 namespace lapack {
@@ -39,7 +40,19 @@ Info dlasd1(idx nl, idx nr, idx sqre, DArray d, double& alpha, double& beta, DMa
 Info dlasd2(idx nl, idx nr, idx sqre, idx& k, DArray d, DArray z, double alpha, double beta, DMat u, DMat vt,
             DArray dsigma, DMat u2, DMat vt2, Array<idx> idxp, Array<idx> merged, Array<idx> idxc,
             Array<idx> idxq, Array<idx> coltyp);
-using ps::dlasd3, ps::dlasd4;
+
+// The k values and vectors of a merge that dlasd2 has deflated, with the kernels of one set; null stands for
+// those of this processor.
+#define DLASD3_PARAMETERS                                                                               \
+  idx nl, idx nr, idx sqre, idx k, DArray d, DMat q, CArray dsigma, DMat u, CMat u2, DMat vt, DMat vt2, \
+      Array<const idx> idxc, Array<const idx> ctot, DArray z
+Info dlasd3_with(const ps::Singular* kernels, DLASD3_PARAMETERS);
+template <const ps::Singular* kernels>
+Info dlasd3_of(DLASD3_PARAMETERS) {
+  return dlasd3_with(kernels, nl, nr, sqre, k, d, q, dsigma, u, u2, vt, vt2, idxc, ctot, z);
+}
+inline constexpr auto& dlasd3 = dlasd3_of<nullptr>;
+using ps::dlasd4;
 
 // The compact form. A node has its own rows in one column of each level, or in two: then they are side by
 // side. k, givptr, c and s have an entry a node, in which each level is numbered from right to left.

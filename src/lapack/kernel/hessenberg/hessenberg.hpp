@@ -1,4 +1,4 @@
-// From a general matrix to an upper Hessenberg one, and eigenvectors of that.
+// From a general matrix to an upper Hessenberg one.
 #pragma once
 
 #include "lapack/base/check.hpp"
@@ -26,15 +26,5 @@ Info dgehd2(idx n, idx ilo, idx ihi, DMat a, DArray tau, DArray work);
 // Y := A V T. dlahrd also transforms the first k rows of those columns.
 void dlahr2(idx n, idx k, idx nb, DMat a, DArray tau, DMat t, DMat y);
 void dlahrd(idx n, idx k, idx nb, DMat a, DArray tau, DMat t, DMat y);
-
-// Eigenvectors of side L, R or B for the selected ones of the eigenvalues wr + i wi, by inverse iteration.
-// eigsrc Q says that they stand where dhseqr found them, initv U that VL and VR hold vectors to begin with.
-// Close eigenvalues are moved apart in wr. The result counts the columns that did not converge; ifaill and
-// ifailr tell their eigenvalues. work holds (n + 2) n numbers.
-Info dhsein(char side, char eigsrc, char initv, Array<idx> select, idx n, CMat h, DArray wr, CArray wi,
-            DMat vl, DMat vr, idx mm, idx& m, DArray work, Array<idx> ifaill, Array<idx> ifailr);
-// One such vector; 1 if it did not converge. B is a work area of n + 1 rows; eps3 replaces a pivot of 0.
-Info dlaein(bool rightv, bool noinit, idx n, CMat h, double wr, double wi, DArray vr, DArray vi, DMat b,
-            DArray work, double eps3, double smlnum, double bignum);
 
 }  // namespace lapack

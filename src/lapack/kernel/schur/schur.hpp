@@ -69,6 +69,16 @@ Info dtrsen(char job, char compq, Array<const idx> select, idx n, DMat t, DMat q
 // VL and VR. They take m columns, and their largest |re| + |im| is 1. work holds 3 n numbers.
 Info dtrevc(char side, char howmny, Array<idx> select, idx n, CMat t, DMat vl, DMat vr, idx mm, idx& m,
             DArray work);
+// Eigenvectors of a Hessenberg matrix, of side L, R or B, for the selected ones of the eigenvalues wr + i wi,
+// by inverse iteration. eigsrc Q says that they stand where dhseqr found them, initv U that VL and VR hold
+// vectors to begin with. Close eigenvalues are moved apart in wr. The result counts the columns that did not
+// converge; ifaill and ifailr tell their eigenvalues. work holds (n + 2) n numbers.
+Info dhsein(char side, char eigsrc, char initv, Array<idx> select, idx n, CMat h, DArray wr, CArray wi,
+            DMat vl, DMat vr, idx mm, idx& m, DArray work, Array<idx> ifaill, Array<idx> ifailr);
+// One such vector; 1 if it did not converge. B is a work area of n + 1 rows; eps3 replaces a pivot of 0.
+Info dlaein(bool rightv, bool noinit, idx n, CMat h, double wr, double wi, DArray vr, DArray vi, DMat b,
+            DArray work, double eps3, double smlnum, double bignum);
+
 // Reciprocal condition numbers of eigenvalues (job E or B, from their vectors) and of right vectors (V or B).
 Info dtrsna(char job, char howmny, Array<const idx> select, idx n, CMat t, CMat vl, CMat vr, DArray s,
             DArray sep, idx mm, idx& m, DMat work, Array<idx> iwork);

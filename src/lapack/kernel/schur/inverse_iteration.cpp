@@ -6,10 +6,10 @@
 #include <limits>
 
 #include "blas/blas.hpp"
-#include "lapack/kernel/hessenberg/hessenberg.hpp"
 #include "lapack/kernel/norms/norms.hpp"
 #include "lapack/kernel/schur/blocks.hpp"
 #include "lapack/kernel/schur/complex.hpp"
+#include "lapack/kernel/schur/schur.hpp"
 #include "lapack/kernel/triangular/scaled.hpp"
 
 namespace lapack {

@@ -1,8 +1,8 @@
 // A root of f(x) = rho + sum z(i) / (d(i) - x) with three poles, by the scheme of Gragg, Thornton and Warner:
 // each step takes the root of the function with the two enclosing poles that has the same f, f' and f'', and
 // converges cubically. f is evaluated as f(0) + x sum z(i) / (d(i) (d(i) - x)), which is accurate near 0.
+#include "lapack/base/few_poles.hpp"
 #include "lapack/base/machine.hpp"
-#include "lapack/kernel/tridiagonal_eigen/secular.hpp"
 
 namespace lapack {
 namespace {
