@@ -4,6 +4,7 @@
 
 #include "blas/blas.hpp"
 #include "blas/thread/offload.hpp"
+#include "offload/frame.hpp"
 #include "support/coprocessor.hpp"
 #include "support/data.hpp"
 #include "support/guarded.hpp"
@@ -123,6 +124,47 @@ TEST(OffloadedProduct, IsExactWithEveryStrategyLetterAndTeam) {
             EXPECT_EQ(counters().transfers_during_task > 0, strategy != OffloadPlan::Simple);
           }
     });
+}
+
+struct HostsPlan {
+  std::int32_t strategy;
+  std::int64_t m, granule, k, tile[3];
+  double device_factor;
+  void* context;
+};
+#define SHAPE const char&, const char&, const idx&, const idx&, const idx&
+#define OPERANDS const double&, double*, const idx&, double*, const idx&, const double&, double*, const idx&
+using NamedStrategy = int(int, idx, idx, idx, SHAPE, OPERANDS);
+extern "C" {
+int jorv_blas_gemm_offload(int, SHAPE, HostsPlan, OPERANDS);
+NamedStrategy jorv_blas_gemm_offload_simple, jorv_blas_gemm_offload_stream_1d,
+    jorv_blas_gemm_offload_stream_2d_anbn, jorv_blas_gemm_offload_stream_2d_atbn;
+}
+
+TEST(OffloadedProduct, TakesAHostsOwnPlanOrStrategy) {
+  const struct {
+    NamedStrategy* named;
+    int tasks;
+  } strategies[]{{jorv_blas_gemm_offload_simple, 1},
+                 {jorv_blas_gemm_offload_stream_1d, 2},
+                 {jorv_blas_gemm_offload_stream_2d_anbn, 9},
+                 {jorv_blas_gemm_offload_stream_2d_atbn, 9}};
+  with_cards({.engines = 1}, 1, {}, [&] {
+    const offload::Frame frame("DGEMM");
+    const idx m = 101, n = 90, k = 37;
+    for (int s = 0; s < 4; ++s)
+      for (const bool planned : {false, true}) {
+        const Operand a(k, m, 3, 1), b(k, n, 3, 2), c(m, n, 3, 3), right(m, n, 3, 3);
+        blas::xdgemm(Trans, NoTrans, m, n, k, 2, a.mat(), b.mat(), -1, right.mat());
+        counters() = {};
+        const HostsPlan plan{s, m, 40, k, {48, 40, 256}, 0.5, nullptr};
+        if (planned)
+          jorv_blas_gemm_offload(1, 't', 'n', m, n, k, plan, 2, a.p, a.ld, b.p, b.ld, -1, c.p, c.ld);
+        else strategies[s].named(1, 48, 40, 256, 't', 'n', m, n, k, 2, a.p, a.ld, b.p, b.ld, -1, c.p, c.ld);
+        EXPECT_EQ(c.differences(right), 0) << s << planned;
+        EXPECT_EQ(clean_tasks(gemm_worker), strategies[s].tasks) << s << planned;
+      }
+  });
 }
 
 TEST(OffloadedProduct, CutsItsTilesAsPlanned) {

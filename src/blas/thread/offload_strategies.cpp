@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "base/export.hpp"
+#include "base/letters.hpp"
 #include "blas/blas.hpp"
 #include "blas/thread/offload_team.hpp"
 
@@ -72,6 +74,10 @@ idx stream_columns(Card card, const GemmCall& g, idx granule) {
                      card, g.n / width, [&](idx t) { return send_b(card, part(t), b[t % 2]); },
                      [&](idx t) { return start(card, g.ta, part(t), a, b[t % 2], c[t % 2]); },
                      [&](idx t) { return fetch_c(card, part(t), c[t % 2]); });
+}
+
+void column_stream(Card card, const GemmCall& g, idx granule) {
+  if (const idx done = stream_columns(card, g, granule); done < g.n) xdgemm_call(g.columns(done, g.n - done));
 }
 
 // A product too large for the card, in layers of the depth. Of one operand a whole layer stays on the card,
@@ -190,12 +196,45 @@ void product_on_card(Card card, const GemmCall& g, const OffloadPlan& plan) {
     case OffloadPlan::StreamOfA:
     case OffloadPlan::StreamOfB: return stream_tiles(card, g, plan, *bytes);
     case OffloadPlan::ColumnStream:
-      if (granules == 1) return simple(card, g);
-      if (const idx done = stream_columns(card, g, plan.granule); done < g.n)
-        xdgemm_call(g.columns(done, g.n - done));
-      return;
+      return granules == 1 ? simple(card, g) : column_stream(card, g, plan.granule);
     case OffloadPlan::Simple: return simple(card, g);
   }
+}
+
+// --- for hosts that drive a card themselves. The product is always complete, and the status 0 ---
+
+struct dgemm_offload_plan {
+  std::int32_t strategy;
+  std::int64_t m, granule, k, tile_rows, tile_cols, tile_depth;
+  double device_factor;
+  void* ctx;
+};
+
+#define SHAPE const char &ta, const char &tb, const idx &m, const idx &n, const idx &k
+#define OPERANDS                                                                                             \
+  const double &alpha, const double *a, const idx &lda, const double *b, const idx &ldb, const double &beta, \
+      double *c, const idx &ldc
+#define CALL                                                                     \
+  GemmCall {                                                                     \
+    as<Op>(ta), as<Op>(tb), m, n, k, alpha, {a, lda}, {b, ldb}, beta, { c, ldc } \
+  }
+
+EXPORT int jorv_blas_gemm_offload(int device, SHAPE, dgemm_offload_plan p, OPERANDS) {
+  const OffloadPlan plan{
+      OffloadPlan::Strategy(p.strategy), p.granule, p.device_factor, p.tile_rows, p.tile_cols, p.tile_depth};
+  return product_on_card({device}, CALL, plan), 0;
+}
+EXPORT int jorv_blas_gemm_offload_simple(int device, idx, idx, idx, SHAPE, OPERANDS) {
+  return simple({device}, CALL), 0;
+}
+EXPORT int jorv_blas_gemm_offload_stream_1d(int device, idx, idx granule, idx, SHAPE, OPERANDS) {
+  return column_stream({device}, CALL, granule), 0;
+}
+EXPORT int jorv_blas_gemm_offload_stream_2d_anbn(int device, idx mb, idx nb, idx kb, SHAPE, OPERANDS) {
+  return TileStream({device}, CALL, {OffloadPlan::StreamOfA, 0, 0, mb, nb, kb}).run(), 0;
+}
+EXPORT int jorv_blas_gemm_offload_stream_2d_atbn(int device, idx mb, idx nb, idx kb, SHAPE, OPERANDS) {
+  return TileStream({device}, CALL, {OffloadPlan::StreamOfB, 0, 0, mb, nb, kb}).run(), 0;
 }
 
 }  // namespace blas
