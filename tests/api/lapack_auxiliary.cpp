@@ -6,12 +6,12 @@
 #include <vector>
 
 #include "support/fortran.hpp"
+#include "support/threads.hpp"
 
 extern "C" {
 void dlascl_(), dlaset_(), dlacpy_(), dlag2s_(), dlat2s_(), dlabad_(), dladiv_();
 int disnan_(), dlaisnan_();
 double dlapy2_(), dlapy3_(), jorv_lapack_dlamch();
-void jorv_serv_set_num_threads(int);
 }
 
 namespace {
@@ -66,7 +66,7 @@ TEST(SetAndCopy, TouchThePartThatUploNames) {
     for (const char uplo : {'u', 'L', 'A'})
       for (const int threads : {1, 3}) {
         SCOPED_TRACE(std::string(1, uplo) + ' ' + std::to_string(m) + " x " + std::to_string(n));
-        jorv_serv_set_num_threads(threads);
+        use_threads(threads);
         const int ld = m + 1;
         std::vector<double> a(ld * n), b(ld * n, -1), set(ld * n, -1);
         for (std::size_t i = 0; i < a.size(); ++i) a[i] = double(i);

@@ -40,7 +40,7 @@ void expect_bounds(Bounds bounds, const Vector& x, bool transposed, const Vector
   long double error = 0;
   for (int i = 0; i < a.n; ++i) error = std::max(error, std::abs(x[i] - exact[i]));
   EXPECT_GE(bounds.ferr, error / largest(x));
-  if (largest(a.data) < 1e-290) return;  // there both allow for underflow
+  if (largest(a.entries) < 1e-290) return;  // there both allow for underflow
   EXPECT_LE(bounds.berr, (a.n + 1) * epsilon);
   const char kind = transposed ? '1' : 'I';
   EXPECT_LE(bounds.ferr, 5 * (a.n + 1) * epsilon * norm(kind, a) * norm(kind, inverse));
@@ -51,7 +51,7 @@ struct Factors {
   std::vector<int> ipiv;
   explicit Factors(const Matrix& a) : lu(a), ipiv(a.n) {
     int info = 99;
-    call(dgetrf_, a.n, a.n, lu.data, a.n, ipiv, &info);
+    call(dgetrf_, a.n, a.n, lu.entries, a.n, ipiv, &info);
   }
 };
 
@@ -67,7 +67,7 @@ TEST(Dgecon, IsNearTheTrueCondition) {
         std::vector<int> iwork(n);
         double rcond = 99;
         int info = 99;
-        call(dgecon_, norm_kind, n, factors.lu.data, n, double(norm(norm_kind, a)), &rcond, work, iwork,
+        call(dgecon_, norm_kind, n, factors.lu.entries, n, double(norm(norm_kind, a)), &rcond, work, iwork,
              &info);
         EXPECT_EQ(info, 0);
         expect_reciprocal_condition(rcond, norm_kind, a, exact);
@@ -91,8 +91,8 @@ TEST(Dgerfs, ImprovesAndBounds) {
         std::vector<int> iwork(n);
         Bounds bounds;
         int info = 99;
-        call(dgerfs_, trans, n, 1, a.data, n, factors.lu.data, n, factors.ipiv, b, n, x, n, &bounds.ferr,
-             &bounds.berr, work, iwork, &info);
+        call(dgerfs_, trans, n, 1, a.entries, n, factors.lu.entries, n, factors.ipiv, b, n, x, n,
+             &bounds.ferr, &bounds.berr, work, iwork, &info);
         EXPECT_EQ(info, 0);
         expect_bounds(bounds, x, trans == 't', b, a, exact);
       }

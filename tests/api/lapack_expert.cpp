@@ -102,8 +102,8 @@ struct Expert {
       : a(a), af(a.n), ipiv(a.n), iwork(a.n), r(a.n), c(a.n), b(right_side(a)), x(a.n, 99), work(4 * a.n) {}
   Expert& operator()(char fact, char trans) {
     const int n = a.n;
-    call(dgesvx_, fact, trans, n, 1, a.data, n, af.data, n, ipiv, &equed, r, c, b, n, x, n, &rcond, &ferr,
-         &berr, work, iwork, &info);
+    call(dgesvx_, fact, trans, n, 1, a.entries, n, af.entries, n, ipiv, &equed, r, c, b, n, x, n, &rcond,
+         &ferr, &berr, work, iwork, &info);
     return *this;
   }
 };
@@ -154,7 +154,7 @@ TEST(Dgesvx, TellsWhatIsWrongWithTheMatrix) {
     for (const char fact : {'N', 'E'})
       for (int place = 0; place < 25; ++place) {
         Expert expert(matrix(5, Random));
-        expert.a.data[place] = wrong;
+        expert.a.entries[place] = wrong;
         expert(fact, 'N');
         EXPECT_FALSE(expert.rcond > 0) << place;
         if (std::isinf(wrong)) continue;
@@ -169,7 +169,7 @@ TEST(Dgesc2, SolvesWithTheFactorsOfDgetc2) {
       for (const Kind kind : {Random, Graded, NearlySingular}) {
         SCOPED_TRACE(testing::Message() << n << " kind " << kind << " for " << size);
         const Matrix a = matrix(n, kind);
-        Vector b(n, size), factors = a.data;
+        Vector b(n, size), factors = a.entries;
         b[n / 2] /= 3;
         Vector x = b;
         std::vector<int> ipiv(n), jpiv(n);

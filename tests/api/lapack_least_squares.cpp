@@ -4,13 +4,11 @@
 #include <string>
 
 #include "support/dense.hpp"
+#include "support/error_log.hpp"
 #include "support/with_work.hpp"
 
 extern "C" void dtzrzf_(), dtzrqf_(), dormrz_(), dormr3_(), dlatzm_(), dlarzt_(), dgels_(), dgelsy_(),
     dgelsx_(), dlaic1_(), dgglse_(), dggglm_();
-
-static std::string reported;
-extern "C" void xerbla_(const char* name, const int*, int length) { reported.assign(name, length); }
 
 namespace {
 
@@ -106,10 +104,10 @@ TEST(LeastSquares, OddMatricesHaveTheirOwnAnswers) {
     const Matrix a = diagonal(2, 2, {c.corner, c.last});
     Matrix x(2, 1, c.b), work(99, 1);
     int info, rank = -1;
-    reported.clear();
+    const ErrorLog log;
     call(dgels_, 'N', 2, 2, 1, Matrix(a), 2, Matrix(x), 2, work, 99, &info);
     EXPECT_EQ(info, c.of_dgels);
-    EXPECT_EQ(reported, info < 0 ? "DGELS" : "");
+    EXPECT_EQ(log.reports, (info < 0 ? ErrorLog::Reports{{"DGELS", -info}} : ErrorLog::Reports{}));
     call(dgelsy_, 2, 2, 1, Matrix(a), 2, x, 2, std::vector<int>(2), 1e-8, &rank, work, 99, &info);
     EXPECT_EQ(info, c.of_dgelsy);
     EXPECT_EQ(rank, c.rank);

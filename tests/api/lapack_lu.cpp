@@ -4,36 +4,25 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
-#include <mutex>
 #include <random>
 #include <string>
 #include <vector>
 
 #include "base/views.hpp"
 #include "support/fortran.hpp"
+#include "support/progress_log.hpp"
+#include "support/threads.hpp"
 
 extern "C" {
 void dgetrf_(), dgetf2_(), dgetrs_(), dgetri_(), dgesv_(), dlaswp_();
 idx jorv_lapack_xdgetrf(), jorv_lapack_dgetrf_local(), jorv_lapack_dgetrf_ib();
-void jorv_serv_set_num_threads(int), jorv_serv_set_dynamic(int);
-int jorv_serv_set_num_threads_local(int);
-
-// Takes the place of the library's own handler.
-std::vector<int> steps;
-int first_thread = -1;
-std::size_t stop_after = 0;
-int jorv_progress_(const int* thread, const int* step, const char*, int) {
-  static std::mutex one_at_a_time;
-  const std::lock_guard lock(one_at_a_time);
-  if (steps.empty()) first_thread = *thread;
-  steps.push_back(*step);
-  return steps.size() == stop_after;
-}
 }
 
 namespace {
 
 using fortran::call;
+auto& steps = ProgressLog::steps;
+auto& stop_after = ProgressLog::stop_after;
 using Vector = std::vector<double>;
 constexpr long double epsilon = 0x1p-53L;
 
@@ -117,12 +106,6 @@ double residual(const Matrix& a, const Factors& f) {
 
 std::string shape(int m, int n) { return std::to_string(m) + " x " + std::to_string(n); }
 
-// As many as are asked for, on any machine.
-void use_threads(int threads) {
-  jorv_serv_set_dynamic(0);
-  jorv_serv_set_num_threads(threads);
-}
-
 TEST(Dgetrf, FactorsAreExactToRounding) {
   for (const auto [m, n] : {std::pair(1, 1),
                             {1, 5},
@@ -178,7 +161,7 @@ TEST(Dgetrf, EachOfItsWaysFactorsByItself) {
       EXPECT_FALSE(f.stopped);
       EXPECT_EQ(f.info, zero);
       EXPECT_LT(residual(a, f), 30);
-      EXPECT_EQ(first_thread, whole ? 0 : 3);
+      EXPECT_EQ(ProgressLog::first_thread, whole ? 0 : 3);
       EXPECT_EQ(steps.front(), (whole ? 0 : 1000) + (steps.size() == 1 ? n : 8));
 
       const std::size_t stop = stop_after = steps.size() / 2 + 1;
@@ -285,14 +268,14 @@ TEST(Dgesv, SaysThatTheHostStoppedIt) {
 
 TEST(Dgetrf, RunsInTheHostsOwnRegions) {
   use_threads(4);
-  jorv_serv_set_dynamic(1);
+  serv::set_dynamic(1);
   double worst[6];
 #pragma omp parallel for num_threads(6) schedule(static, 1)
   for (int t = 0; t < 6; ++t) {
-    jorv_serv_set_num_threads_local(t % 3);  // 0: the library decides
+    serv::set_num_threads_local(t % 3);  // 0: the library decides
     const Matrix a = matrix(380 + t, 400);
     worst[t] = residual(a, Factors(a));
-    jorv_serv_set_num_threads_local(0);
+    serv::set_num_threads_local(0);
   }
   for (const double w : worst) EXPECT_LT(w, 30);
 }

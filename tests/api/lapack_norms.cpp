@@ -8,10 +8,10 @@
 #include <vector>
 
 #include "support/fortran.hpp"
+#include "support/threads.hpp"
 
 extern "C" {
 void dlassq_();
-void jorv_serv_set_num_threads(int), jorv_serv_set_dynamic(int);
 double dlange_(), dlansy_(), dlantr_(), dlantp_(), dlantb_(), dlanhs_(), dlangb_(), dlansp_(), dlansb_(),
     dlangt_(), dlanst_();
 }
@@ -138,7 +138,6 @@ TEST(Norms, SeeTheMatrixBehindItsStorage) {
 // Large enough for threads; the last column holds entries of another size than the rest.
 TEST(Norms, AreTheSameOnAnyNumberOfThreads) {
   constexpr int m = 150, n = 201, ld = 210;
-  jorv_serv_set_dynamic(0);
   std::mt19937 random(2);
   std::uniform_real_distribution<double> entry(-1, 1);
   for (const double last_column : {1.0, 1e160, 1e-160, double(INFINITY), nan}) {
@@ -148,7 +147,7 @@ TEST(Norms, AreTheSameOnAnyNumberOfThreads) {
     for (const char norm : {'M', '1', 'I', 'F', 'X'})
       for (const char uplo : {'G', 'U', 'L'}) {
         const auto on = [&](int threads) {
-          jorv_serv_set_num_threads(threads);
+          use_threads(threads);
           return uplo == 'G' ? call(dlange_, norm, m, n, a, ld, work)
                              : call(dlansy_, norm, uplo, n, a, ld, work);
         };
@@ -164,8 +163,7 @@ TEST(Norms, TeamsAddTheirSquaresInOneOrder) {
   constexpr int m = 20, n = 131;
   std::mt19937 random(3);
   std::uniform_real_distribution<double> entry(-1, 1);
-  jorv_serv_set_dynamic(0);
-  jorv_serv_set_num_threads(4);
+  use_threads(4);
   for (int round = 0; round < 20; ++round) {
     std::vector<double> a(m * n);
     for (int i = 0; i < m * n; ++i) a[i] = entry(random) * (1 + i / (33 * m));  // scales that rise

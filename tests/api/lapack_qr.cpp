@@ -6,7 +6,9 @@
 
 #include "base/views.hpp"
 #include "support/no_memory.hpp"
+#include "support/progress_log.hpp"
 #include "support/reflectors.hpp"
+#include "support/threads.hpp"
 #include "support/with_work.hpp"
 
 extern "C" {
@@ -20,7 +22,6 @@ void jorv_lapack_dgeqrf_pf(), jorv_lapack_dgeqlf_pf(), jorv_lapack_dgelqf_pf(), 
 void jorv_lapack_xdgeqrf(), jorv_lapack_xdormqr(), jorv_lapack_xdormql(), jorv_lapack_xdormlq(),
     jorv_lapack_xdormrq(), jorv_lapack_xdorgqr(), jorv_lapack_xdorgql(), jorv_lapack_xdorglq(),
     jorv_lapack_xdorgrq();
-void jorv_serv_set_num_threads(int), jorv_serv_set_dynamic(int);
 }
 
 namespace {
@@ -29,17 +30,8 @@ using namespace dense;
 using fortran::call, fortran::with_work;
 using Routine = void (*)();
 
-std::vector<int> steps;
-std::size_t stop_at = 0;
-
-}  // namespace
-
-extern "C" int jorv_progress_(const int*, const int* step, const char*, int) {
-  steps.push_back(*step);
-  return steps.size() == stop_at;
-}
-
-namespace {
+auto& steps = ProgressLog::steps;
+auto& stop_after = ProgressLog::stop_after;
 
 struct Form : Storage {
   Routine factor, unblocked, multiply, generate;
@@ -48,8 +40,6 @@ const Form forms[]{{storages[0], dgeqrf_, dgeqr2_, dormqr_, dorgqr_},
                    {storages[1], dgeqlf_, dgeql2_, dormql_, dorgql_},
                    {storages[2], dgelqf_, dgelq2_, dormlq_, dorglq_},
                    {storages[3], dgerqf_, dgerq2_, dormrq_, dorgrq_}};
-
-void use_threads(int n) { jorv_serv_set_dynamic(0), jorv_serv_set_num_threads(n); }
 
 struct Factors {
   Matrix v, tau;
@@ -162,9 +152,9 @@ TEST(Factorizations, ReportAtTheColumnsOfTheTuning) {
   }
   // A driver does not go on with half a factor.
   int info;
-  steps.clear(), stop_at = 1;
+  steps.clear(), stop_after = 1;
   call(dgeqp3_, 20, 20, random(20, 20), 20, std::vector<int>(20, 1), Matrix(20, 1), Matrix(61, 1), 61, &info);
-  stop_at = 0;
+  stop_after = 0;
   EXPECT_EQ(info, -1025);
 }
 

@@ -92,9 +92,9 @@ struct System {
 
 Exact inverse(const Matrix& a) {
   matrices::Matrix square(a.n);
-  square.data = a.entries;
+  square.entries = a.entries;
   Exact x(a.n, a.n);
-  x.entries = matrices::inverse(square).data;
+  x.entries = matrices::inverse(square).entries;
   return x;
 }
 

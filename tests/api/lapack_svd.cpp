@@ -1,9 +1,11 @@
 // The drivers of the singular value decomposition, and least squares by it.
 #include "base/views.hpp"
 #include "support/bidiagonal.hpp"
+#include "support/error_log.hpp"
 #include "support/fortran.hpp"
 #include "support/guarded.hpp"
 #include "support/no_memory.hpp"
+#include "support/threads.hpp"
 
 extern "C" void dgesvd_(), dgesdd_(), dgelss_(), dgelsd_(), jorv_lapack_dgesdd(), jorv_lapack_dgelsd(),
     dlasd6_(), dgebrd_(), dorgbr_(), dgeqrf_(), dorgqr_();
@@ -14,14 +16,7 @@ using namespace dense;
 using fortran::call;
 using Doubles = std::vector<double>;
 
-std::vector<std::pair<std::string, int>> reports;
-struct Svd : testing::Test {
-  const serv::XerblaHandler former = serv::set_xerbla([](const char* name, const int* code, int length) {
-    reports.push_back({{name, name + length}, *code});
-  });
-  Svd() { reports.clear(); }
-  ~Svd() { serv::set_xerbla(former); }
-};
+struct Svd : testing::Test, ErrorLog {};
 
 enum Room { Least, Best, Poor };  // Poor: the least, and no other memory
 
@@ -137,7 +132,7 @@ TEST_F(Svd, OfAnyScaleAndRank) {
 }
 
 TEST_F(Svd, LongVectorsAreMultipliedInParts) {
-  serv::set_dynamic(0), serv::set_num_threads(3);
+  use_threads(3);
   for (const Matrix& a : {random(1100, 20), random(20, 1100)})
     for (const char* jobs : {"SS", "OS", "SO", "S", "O"}) {
       Decomposition svd{jobs, a};

@@ -1,7 +1,9 @@
 // Divide and conquer for bidiagonal matrices: the explicit form, the compact one, and least squares by it.
 #include "serv/services.hpp"
 #include "support/bidiagonal.hpp"
+#include "support/error_log.hpp"
 #include "support/fortran.hpp"
+#include "support/threads.hpp"
 
 extern "C" void dbdsdc_(), dlasd0_(), dlasda_(), dlalsa_(), dlalsd_(), dlasdt_(), dlasd2_(), dlasd3_(),
     dlals0_();
@@ -12,8 +14,6 @@ using namespace dense;
 using fortran::call;
 using Doubles = std::vector<double>;
 using Integers = std::vector<int>;
-
-void use_threads(int count) { serv::set_dynamic(0), serv::set_num_threads(count); }
 
 std::vector<std::pair<const char*, Bidiagonal>> cases(int n, int sqre = 0) {
   const Matrix r = random(n, 2, n);
@@ -184,13 +184,9 @@ TEST(Divide, LeastSquaresGiveTheSolutionOfLeastNorm) {
     }
 }
 
-int reports;
-void count_report(const char*, const int*, int) { ++reports; }
-
 TEST(Divide, WhatIsNoNumberShowsWithoutAReport) {
-  const auto former = serv::set_xerbla(count_report);
+  const ErrorLog log;
   const int n = 30;
-  reports = 0;
   for (const double bad : {NAN, INFINITY})
     for (const int place : {3, 30, 31, 58})
       for (const char job : {'N', 'I', 'P', 'S'}) {
@@ -204,12 +200,11 @@ TEST(Divide, WhatIsNoNumberShowsWithoutAReport) {
         else call(dbdsdc_, 'U', job, n, b.d, b.e, u, n, vt, n, form.q, form.iq, work, iwork, &info);
         EXPECT_TRUE(info > 0 || (info == 0 && shows_no_number(b.d))) << bad << " " << place << job;
       }
-  EXPECT_EQ(reports, 0);
-  serv::set_xerbla(former);
+  EXPECT_TRUE(log.reports.empty());
 }
 
 TEST(Divide, TheSecondGroupOfChecksWins) {
-  const auto former = serv::set_xerbla(count_report);
+  const ErrorLog log;
   Integers x(9);
   int info;
   for (const int wrong : {0, 1}) {
@@ -222,7 +217,6 @@ TEST(Divide, TheSecondGroupOfChecksWins) {
     call(dlals0_, 2, 1, 1, 0, 1 - wrong, 0, 3, 0, 3, x, 0, x, 3, 0, 3, 0, 0, 0, 0, 1, 0.0, 0.0, 0, &info);
     EXPECT_EQ(info, wrong ? -5 : -1);
   }
-  serv::set_xerbla(former);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include "serv/services.hpp"
 #include "support/bidiagonal.hpp"
+#include "support/error_log.hpp"
 #include "support/fortran.hpp"
 #include "support/guarded.hpp"
 
@@ -192,26 +193,25 @@ TEST(PreconditionedJacobi, GradedColumnsOrRowsKeepEveryValue) {
 }
 
 TEST(Jacobi, ANaNShowsAndAnInfinityIsRefused) {
-  static std::string reported;
-  const auto former =
-      serv::set_xerbla([](const char* name, const int*, int length) { reported.append(name, length); });
+  const ErrorLog log;
   for (const double bad : {NAN, INFINITY})
     for (const int n : {1, 12}) {
       Matrix a = random(12, n);
       a(3, n / 2) = bad;
-      reported.clear();
+      log.reports.clear();
       const Preconditioned x("AUVRNN", a);
       Doubles sva(n);
       int info;
       call(dgesvj_, 'G', 'U', 'V', 12, n, a, 12, sva, 0, Matrix(n, n), n, Doubles(24), 24, &info);
-      if (bad != bad) EXPECT_TRUE(shows_no_number(x.sva) && shows_no_number(sva) && reported.empty());
-      else EXPECT_TRUE(x.info == -9 && info == -6 && reported == "DGEJSVDGESVJ");
+      if (bad != bad) EXPECT_TRUE(shows_no_number(x.sva) && shows_no_number(sva) && log.reports.empty());
+      else
+        EXPECT_TRUE(x.info == -9 && info == -6 &&
+                    log.reports == ErrorLog::Reports({{"DGEJSV", 9}, {"DGESVJ", 6}}));
     }
   // A short LDV is reported under the position of V.
   int info;
   call(dgejsv_, 'C', 'N', 'V', 'N', 'N', 'N', 2, 2, 0, 2, 0, 0, 1, 0, 1, 0, 99, 0, &info);
   EXPECT_EQ(info, -14);
-  serv::set_xerbla(former);
 }
 
 }  // namespace

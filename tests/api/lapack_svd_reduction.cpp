@@ -2,6 +2,7 @@
 #include "support/bidiagonal.hpp"
 #include "support/fortran.hpp"
 #include "support/no_memory.hpp"
+#include "support/threads.hpp"
 
 extern "C" void dgebrd_(), dgebd2_(), dlabrd_(), dgbbrd_();
 
@@ -53,12 +54,11 @@ void expect_reduced(const Matrix& given, bool blocked) {
 }
 
 TEST(Reduction, OfEveryShapeOnAnyTeam) {
-  serv::set_dynamic(0);
   for (const auto [m, n] :
        {std::pair{1, 1}, {1, 4}, {5, 1}, {25, 25}, {41, 42}, {340, 300}, {300, 340}, {3800, 27}, {27, 3800}})
     for (const int threads : {1, 3}) {
       SCOPED_TRACE(testing::Message() << m << " x " << n << " on " << threads);
-      serv::set_num_threads(threads);
+      use_threads(threads);
       expect_reduced(random(m, n), threads == 3 || m > 5);
     }
 }
@@ -73,7 +73,7 @@ TEST(Reduction, OfMatricesThatNeedTwoPasses) {
 }
 
 TEST(Reduction, APanelTellsWhatTheRestLacks) {
-  serv::set_dynamic(0), serv::set_num_threads(3);
+  use_threads(3);
   for (const auto [m, n, nb] :
        {std::array{320, 315, 5}, {315, 320, 5}, {9, 6, 6}, {6, 9, 6}, {6, 6, 6}, {4, 1, 1}})
     for (const bool memory : {true, false}) {

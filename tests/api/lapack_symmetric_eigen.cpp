@@ -6,6 +6,7 @@
 #include "serv/sets.hpp"
 #include "support/spectra.hpp"
 #include "support/system.hpp"
+#include "support/threads.hpp"
 
 namespace {
 
@@ -245,7 +246,7 @@ TEST(SymmetricEigen, InverseIterationTakesOverFromPoorRepresentations) {
 
 // From this order on, with the length that it asks for, the driver takes two stages.
 TEST(SymmetricEigen, ALargeMatrixGoesThroughABand) {
-  serv::set_num_threads(1);
+  use_threads(1);
   const int n = serv::cpu_detect() >= Code::Avx ? 2700 : 1100;
   Values all;
   for (int k = n; k >= 1; --k)

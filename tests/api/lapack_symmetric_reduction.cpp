@@ -4,6 +4,7 @@
 #include "support/fortran.hpp"
 #include "support/no_memory.hpp"
 #include "support/spectra.hpp"
+#include "support/threads.hpp"
 
 extern "C" {
 void dsytrd_(), dsytd2_(), dlatrd_(), dsptrd_(), dorgtr_(), dsygst_(), dsygs2_(), dspgst_(), dsbtrd_(),
@@ -37,7 +38,7 @@ TEST(ThreadLimit, TheChaseMakesDoWithASmallerTeam) {
 }
 
 struct Reduction : testing::Test {
-  Reduction() { serv::set_dynamic(0), serv::set_num_threads(3); }
+  Reduction() { use_threads(3); }
 };
 
 // A Q = Q T and Q' Q = I, tried on a few random vectors.
@@ -59,7 +60,7 @@ TEST_F(Reduction, OfFullAndPackedMatrices) {
       for (const std::string_view way :
            {"team", "alone", "packed", "packed alone", "no memory", "no work", "dsytd3"}) {
         SCOPED_TRACE(testing::Message() << n << uplo << " " << way);
-        serv::set_num_threads(way.ends_with("alone") ? 1 : 3);
+        use_threads(way.ends_with("alone") ? 1 : 3);
         Matrix a = random_symmetric(n);
         for (int i = 2; i < n; ++i)
           a(i, 0) = a(0, i) = a(n - 1 - i, n - 1) = a(n - 1, n - 1 - i) = 0;  // tau = 0
@@ -221,10 +222,10 @@ TEST_F(Reduction, TheChaseGivesTheSameBitsOnAnyTeam) {
     EXPECT_EQ(info, 0);
     return de;
   };
-  serv::set_num_threads(1);
+  use_threads(1);
   const Values wanted = chase(jorv_lapack_dsbrdb, 'L');
   for (const int threads : {2, 3, 8}) {
-    serv::set_num_threads(threads);
+    use_threads(threads);
     EXPECT_EQ(chase(jorv_lapack_dsbrdb, 'U'), wanted);
     EXPECT_EQ(chase(jorv_lapack_dsbrdbm, 'L'), wanted);
   }

@@ -6,12 +6,12 @@
 #include "base/views.hpp"
 #include "support/fortran.hpp"
 #include "support/lapack_matrices.hpp"
+#include "support/threads.hpp"
 
 extern "C" {
 void dtrtrs_(), dtptrs_(), dtbtrs_(), dtrtri_(), dtrti2_(), dtptri_();
 void jorv_lapack_xdtptrs(), jorv_lapack_xdtbtrs(), jorv_lapack_dtbts2();
 void jorv_lapack_dppunpack(), jorv_lapack_dpppack();
-void jorv_serv_set_num_threads(int), jorv_serv_set_dynamic(int);
 }
 
 namespace {
@@ -66,12 +66,11 @@ TEST(Triangular, SolvesBothWaysInEveryStorage) {
       {Triangle::Packed, 60, 0, 40}, {Triangle::Packed, 300, 0, 37}, {Triangle::Band, 9, 0, 2},
       {Triangle::Band, 50, 3, 30},   {Triangle::Band, 50, 12, 30},   {Triangle::Band, 101, 23, 30},
       {Triangle::Band, 30, 45, 30},  {Triangle::Band, 400, 150, 25}};
-  jorv_serv_set_dynamic(0);
   for (const Case& c : cases)
     each_triangle(c.storage, c.n, c.kd, [&](const Triangle& t) {
       for (const char trans : {'N', 't'})
         for (const int threads : {1, 3}) {
-          jorv_serv_set_num_threads(threads);
+          use_threads(threads);
           expect_solves(t, trans, c.nrhs, [&](Vector& b) { return solve(t, trans, c.nrhs, b); });
         }
     });
@@ -98,7 +97,7 @@ TEST(Triangular, InversesInPlace) {
       each_triangle(routine == dtptri_ ? Triangle::Packed : Triangle::Full, n, 0, [&](Triangle t) {
         Matrix rounded(n);
         const Exact exact = inverse(t.a);
-        rounded.data.assign(exact.data.begin(), exact.data.end());
+        rounded.entries.assign(exact.entries.begin(), exact.entries.end());
         const Vector wanted = Triangle(t.storage, t.uplo, t.diag, rounded).stored;
         int info = 99, wrong = 0;
         if (routine == dtptri_) call(routine, t.uplo, t.diag, n, t.stored, &info);

@@ -5,6 +5,7 @@
 #include "support/fortran.hpp"
 #include "support/no_memory.hpp"
 #include "support/spectra.hpp"
+#include "support/threads.hpp"
 
 extern "C" {
 void dlaev2_(), dsteqr_(), dsterf_(), dpteqr_(), dstedc_(), dlaed0_(), dlaed1_(), dlaed2_(), dlaed3_(),
@@ -86,7 +87,7 @@ TEST(TridiagonalEigen, NearlyEqualValuesAreSorted) {
 }
 
 TEST(TridiagonalEigen, ATeamDividesAndConquers) {
-  serv::set_dynamic(0), serv::set_num_threads(3);
+  use_threads(3);
   expect_solves(stedc, banded(random_symmetric(420), 1), "I");
   expect_solves(stedc, glued(400, 1e-8), "I");
   expect_solves(stedc, banded(random_symmetric(200), 1), "V");

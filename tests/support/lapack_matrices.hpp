@@ -7,19 +7,17 @@
 #include <random>
 #include <vector>
 
+#include "support/dense.hpp"
+
 namespace matrices {
 
 using Vector = std::vector<double>;
-inline constexpr long double epsilon = 0x1p-53L;
+using dense::epsilon;
 inline constexpr double nan = std::numeric_limits<double>::quiet_NaN();
 
 template <class T>
-struct Square {
-  int n;
-  std::vector<T> data;
-  explicit Square(int n) : n(n), data(std::size_t(n) * n) {}
-  T& operator()(int i, int j) { return data[i + std::size_t(n) * j]; }
-  T operator()(int i, int j) const { return data[i + std::size_t(n) * j]; }
+struct Square : dense::Rectangle<T> {
+  explicit Square(int n) : dense::Rectangle<T>(n, n) {}
 };
 using Matrix = Square<double>;
 using Exact = Square<long double>;
@@ -48,7 +46,7 @@ inline Matrix matrix(int n, Kind kind) {
 inline Exact inverse(const Matrix& matrix) {
   const int n = matrix.n;
   Exact a(n), x(n);
-  a.data.assign(matrix.data.begin(), matrix.data.end());
+  a.entries.assign(matrix.entries.begin(), matrix.entries.end());
   for (int i = 0; i < n; ++i) x(i, i) = 1;
   for (int k = 0; k < n; ++k) {
     int pivot = k;
@@ -75,13 +73,7 @@ inline Exact inverse(const Matrix& matrix) {
 
 template <class T>
 long double norm(char kind, const Square<T>& a) {
-  long double largest = 0;
-  for (int k = 0; k < a.n; ++k) {
-    long double sum = 0;
-    for (int l = 0; l < a.n; ++l) sum += std::abs(kind == 'I' ? a(k, l) : a(l, k));
-    largest = std::max(largest, sum);
-  }
-  return largest;
+  return kind == 'I' ? dense::norm(dense::transposed(a)) : dense::norm(a);
 }
 
 template <class T>

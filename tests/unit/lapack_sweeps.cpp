@@ -7,6 +7,7 @@
 #include "support/bidiagonal.hpp"
 #include "support/lapack_sets.hpp"
 #include "support/no_memory.hpp"
+#include "support/threads.hpp"
 
 namespace {
 
@@ -62,7 +63,7 @@ TEST(Sweeps, EverySetAppliesThemInTheirOrder) {
 }
 
 TEST(Sweeps, TeamsGiveTheSameBitsAndNoMemoryTheSameResult) {
-  serv::set_dynamic(0), serv::set_num_threads(3);
+  use_threads(3);
   Matrix cs = sweeps(60, 20, true);
   for (const char side : {'L', 'R'}) {
     const Matrix given = random(301, 60);

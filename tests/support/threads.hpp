@@ -1,0 +1,10 @@
+// How many threads the library has in a test.
+#pragma once
+
+#include "serv/services.hpp"
+
+// As many as are asked for, on any machine.
+inline void use_threads(int count) {
+  serv::set_dynamic(0);
+  serv::set_num_threads(count);
+}
