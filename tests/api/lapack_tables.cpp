@@ -40,7 +40,7 @@ void* allocate(std::size_t bytes) {
 
 extern "C" {
 extern void* (*tervam_malloc)(std::size_t);
-int jorv_serv_disable_fast_mm();
+int jorv_serv_disable_fast_mm(), disnan_(const double*);
 void jorv_serv_set_num_threads(int), jorv_serv_set_dynamic(int);
 std::int64_t jorv_serv_mem_stat(int*);
 
@@ -126,7 +126,7 @@ TEST_P(EveryRoutine, TheFirstWrongArgumentIsReportedAndNothingIsTouched) {
   const auto spoiled = [&](auto call, std::size_t first, std::size_t last) {
     SCOPED_TRACE(testing::Message() << "arguments " << first << " to " << last);
     for (std::size_t i = first; i <= last; ++i)
-      if (arguments[i - 1].wrong) call.with(i, *arguments[i - 1].wrong);
+      if (arguments[i - 1].wrong && arguments[i - 1].in_turn) call.with(i, *arguments[i - 1].wrong);
     reports.clear();
     EXPECT_EQ(call(), call.has_info() ? -int(first) : 0);
     EXPECT_EQ(reports, (std::vector<Report>{{name, first}}));
@@ -135,7 +135,7 @@ TEST_P(EveryRoutine, TheFirstWrongArgumentIsReportedAndNothingIsTouched) {
   };
   auto checker = routine.call(7, "jorv_lapack_errchk_");
   for (std::size_t i = 1; i <= arguments.size(); ++i) {
-    if (!arguments[i - 1].wrong) continue;
+    if (!arguments[i - 1].wrong || !arguments[i - 1].in_turn) continue;
     spoiled(routine.call(7), i, i);
     spoiled(routine.call(7), i, arguments.size());
     if (checker) EXPECT_EQ(spoiled(checker, i, i).returned(), 1);
@@ -143,6 +143,23 @@ TEST_P(EveryRoutine, TheFirstWrongArgumentIsReportedAndNothingIsTouched) {
   if (!checker) return;
   EXPECT_EQ(checker(), 0);
   EXPECT_EQ(checker.returned(), 0);
+}
+
+TEST_P(EveryRoutine, AnArgumentThatIsCheckedOutOfTurnIsRefusedToo) {
+  const double x = 0;
+  disnan_(&x);  // connects the handler, which not every routine does
+  int i = 0;
+  for (const Argument& argument : routine.arguments(7)) {
+    SCOPED_TRACE(++i);
+    if (argument.in_turn) continue;
+    const int position = argument.reported ? argument.reported : i;
+    auto call = routine.call(7);
+    reports.clear();
+    EXPECT_EQ(call.with(i, *argument.wrong)(), -position);
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_EQ(reports[0].second, position);
+    EXPECT_EQ(call.results(), call.untouched());
+  }
 }
 
 TEST_P(EveryRoutine, NothingIsAnOrderToo) {

@@ -18,7 +18,7 @@ static const Family family{"indefinite", {
     ROUTINE(dspcon, letter('U'), size(n), packed_upper(n), pivots(n), positive(7), real(0), scratch(2 * n), iscratch(n), info),
     ROUTINE(dsyrfs, letter('L'), size(n), size(2), matrix(n, n), ld(n), matrix(n, n), ld(n), pivots(n), matrix(n, 2), ld(n), matrix(n, 2), ld(n), vector(2), vector(2), scratch(3 * n), iscratch(n), info),
     ROUTINE(dsprfs, letter('U'), size(n), size(2), packed_upper(n), packed_upper(n), pivots(n), matrix(n, 2), ld(n), matrix(n, 2), ld(n), vector(2), vector(2), scratch(3 * n), iscratch(n), info),
-    ROUTINE(dsysvx, letter('N'), letter('L'), size(n), size(2), matrix(n, n), ld(n), matrix(n, n), ld(n), pivots(n), matrix(n, 2), ld(n), matrix(n, 2), ld(n), real(0), vector(2), vector(2), work, length(std::max(1, 3 * n)), iscratch(n), info),
+    ROUTINE(dsysvx, letter('N'), letter('L'), size(n), size(2), matrix(n, n), ld(n), matrix(n, n), ld(n), pivots(n), matrix(n, 2), ld(n), matrix(n, 2), ld(n), real(0), vector(2), vector(2), work, least(3 * n), iscratch(n), info),
     ROUTINE(dspsvx, letter('N'), letter('U'), size(n), size(2), packed_upper(n), packed_upper(n), pivots(n), matrix(n, 2), ld(n), matrix(n, 2), ld(n), real(0), vector(2), vector(2), scratch(3 * n), iscratch(n), info),
     ROUTINE(dsyequb, letter('U'), size(n), matrix(n, n), ld(n), vector(n), real(0), real(0), scratch(3 * n), info),
 }};

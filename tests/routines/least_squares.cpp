@@ -2,12 +2,6 @@
 
 using namespace lapack_call;
 
-static Argument least(int n) { return length(std::max(1, n)); }
-// No two columns are nearly as long as each other, so the pivots do not depend on the rounding.
-static Argument graded(int m, int n) {
-  return matrix(m, n).filled(
-      [](long i, long j) { return (i == j ? 4 : 0.1 / double(1 + i + j)) * double(1 + j * 37 % 151); });
-}
 // Unlike the first matrix of a pair, and far from any triangle.
 static Argument second(int m, int n) {
   return matrix(m, n).filled([](long i, long j) { return std::sin(double((1 + i) * (3 + j * j))); });
@@ -16,8 +10,8 @@ static Argument second(int m, int n) {
 // clang-format off
 static const Family family{"least_squares", {
     ROUTINE(dgels, letter('N').refusing('C'), size(2 * n), size(n), size(n), matrix(2 * n, n), ld(2 * n), matrix(2 * n, n), ld(2 * n), work, least(2 * n), info),
-    ROUTINE(dgelsy, size(n), size(n), size(n), graded(n, n), ld(n), matrix(n, n), ld(n), pivots(n).filled(0), real(1e-10), number(0), work, least(3 * n), info),
-    ROUTINE(dgelsx, size(n), size(n), size(n), graded(n, n), ld(n), matrix(n, n), ld(n), pivots(n).filled(0), real(1e-10), number(0), scratch(4 * n), info),
+    ROUTINE(dgelsy, size(n), size(n), size(n), graded(n), ld(n), matrix(n, n), ld(n), pivots(n).filled(0), real(1e-10), number(0), work, least(3 * n), info),
+    ROUTINE(dgelsx, size(n), size(n), size(n), graded(n), ld(n), matrix(n, n), ld(n), pivots(n).filled(0), real(1e-10), number(0), scratch(4 * n), info),
     ROUTINE(dlaic1, number(2), number(n), vector(n), real(2), vector(n), real(3), real(0), real(0), real(0)),
     ROUTINE(dggqrf, size(n), size(n), size(2 * n), matrix(n, n), ld(n), vector(n), second(n, 2 * n), ld(n), vector(n), work, least(2 * n), info),
     ROUTINE(dggrqf, size(n), size(2 * n), size(n), matrix(n, n), ld(n), vector(n), second(2 * n, n), ld(2 * n), vector(n), work, least(2 * n), info),

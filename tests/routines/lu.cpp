@@ -7,7 +7,7 @@ static const Family family{"lu", {
     ROUTINE(dgetrf, size(n), size(n), matrix(n, n), ld(n), pivots(n), info).with_progress(),
     ROUTINE(dgetf2, size(n), size(n), matrix(n, n), ld(n), pivots(n), info),
     ROUTINE(dgetrs, letter('T'), size(n), size(n), matrix(n, n), ld(n), pivots(n), matrix(n, n), ld(n), info),
-    ROUTINE(dgetri, size(n), matrix(n, n), ld(n), pivots(n), work, length(std::max(1, n)), info),
+    ROUTINE(dgetri, size(n), matrix(n, n), ld(n), pivots(n), work, least(n), info),
     ROUTINE(dgesv, size(n), size(n), matrix(n, n), ld(n), pivots(n), matrix(n, n), ld(n), info),
     ROUTINE(dlaswp, number(n), matrix(n, n), number(n), number(1), number(n), pivots(n), number(1)),
     ROUTINE(dgesvx, letter('E'), letter('N'), size(n), size(n), matrix(n, n), ld(n), matrix(n, n), ld(n), pivots(n), option('N'), vector(n), vector(n), matrix(n, n), ld(n), matrix(n, n), ld(n), real(0), vector(n), vector(n), scratch(4 * n), iscratch(n), info),

@@ -40,7 +40,8 @@ int coupled(int n) { return selected(n) * (n - selected(n)); }
 Argument room_for(int columns) { return number(columns).refusing(columns - 1); }
 Argument row(int i) { return number(i).refusing(0); }
 Argument last_row(int n) { return number(n).refusing(n + 1); }
-Argument least(int n) { return length(std::max(1, n)); }
+Argument unchecked(Argument a) { return a.wrong.reset(), a; }
+
 const Argument count = iscratch(1);  // a result that is told before the last checks
 const Argument yes = number(1), out = real(0), integer_out = number(0);
 
@@ -60,7 +61,7 @@ const Argument yes = number(1), out = real(0), integer_out = number(0);
 
 // clang-format off
 const Family standard{"schur", {
-    ROUTINE(dgeev, letter('V'), letter('V'), size(n), full(n).destroyed(), ld(n), vector(n), vector(n), vectors(n), ld(n), vectors(n), ld(n), scratch(std::max(1, 4 * n)), number(std::max(1, 4 * n)), info).reported_as("DGEEV").orders(0, 30),
+    ROUTINE(dgeev, letter('V'), letter('V'), size(n), full(n).destroyed(), ld(n), vector(n), vector(n), vectors(n), ld(n), vectors(n), ld(n), work, least(4 * n).out_of_turn(), info).reported_as("DGEEV").orders(0, 30),
     ROUTINE(dgeevx, letter('B'), letter('V'), letter('V'), letter('B'), size(n), full(n).destroyed(), ld(n), vector(n), vector(n), vectors(n), ld(n), vectors(n), ld(n), integer_out, integer_out, vector(n), out, vector(n), vector(n).destroyed(), work, least(n * (n + 6)), iscratch(std::max(0, 2 * n - 2)), info).orders(0, 30),
     ROUTINE(dgebal, letter('B'), size(n), full(n), ld(n), integer_out, integer_out, vector(n), info),
     ROUTINE(dgebak, letter('B'), letter('L'), size(n), row(1), last_row(n), factors(n), size(n), square(n), ld(n), info),
@@ -71,8 +72,8 @@ const Family standard{"schur", {
     ROUTINE(dlaein, yes, yes, number(n), schur(n), number(n), real(1), real(0.5), vector(n), vector(n), scratch(n * (n + 1)), number(n + 1), scratch(n), real(1e-15), real(1e-290), real(1e290), info).orders(2),
     ROUTINE(dhseqr, letter('S'), letter('I'), size(n), row(1), last_row(n), hessenberg(n).destroyed(), ld(n), vector(n), vector(n), square(n).destroyed(), ld(n), work, least(n), info),
     ROUTINE(dlahqr, HESSENBERG_QR, info),
-    ROUTINE(dlaqr0, HESSENBERG_QR, scratch(std::max(1, n)), number(std::max(1, n)), info),
-    ROUTINE(dlaqr4, HESSENBERG_QR, scratch(std::max(1, n)), number(std::max(1, n)), info),
+    ROUTINE(dlaqr0, HESSENBERG_QR, work, unchecked(least(n <= 11 ? 1 : n)), info),
+    ROUTINE(dlaqr4, HESSENBERG_QR, work, unchecked(least(n <= 11 ? 1 : n)), info),
     ROUTINE(dlaqr1, number(3), full(3), number(3), real(1), real(2), real(1), real(-2), vector(3)),
     ROUTINE(dlaqr2, DEFLATION),
     ROUTINE(dlaqr3, DEFLATION),
@@ -95,7 +96,7 @@ const Family generalized{"generalized", {
     ROUTINE(dgegs, letter('V'), letter('V'), size(n), full(n).destroyed(), ld(n), triangle(n).destroyed(), ld(n), vector(n), vector(n), vector(n), vectors(n), ld(n), vectors(n), ld(n), work, least(4 * n), info).orders(0, 30),
     ROUTINE(dggbal, letter('B'), size(n), full(n), ld(n), triangle(n), ld(n), integer_out, integer_out, vector(n), vector(n), scratch(6 * n), info),
     ROUTINE(dggbak, letter('B'), letter('R'), size(n), row(1), last_row(n), factors(n), factors(n), size(n), square(n), ld(n), info),
-    ROUTINE(dgghrd, letter('I'), letter('V'), size(n), row(1), last_row(n), full(n), ld(n), triangle(n), ld(n), square(n), ld(n), square(n), ld(n), info).orders(0, 90),
+    ROUTINE(dgghrd, letter('I'), letter('V'), size(n), row(1), last_row(n), full(n), ld(n), triangle(n), ld(n), square(n), ld(n), square(n), ld(n), info),
     ROUTINE(dhgeqz, letter('S'), letter('I'), letter('V'), size(n), row(1), last_row(n), hessenberg(n), ld(n), triangle(n), ld(n), vector(n), vector(n), vector(n), square(n), ld(n), square(n), ld(n), work, least(n), info),
     ROUTINE(dtgevc, letter('B'), letter('B'), selection(n), size(n), schur(n), ld(n), triangle(n), ld(n), square(n), ld(n), square(n), ld(n), room_for(n), integer_out, scratch(6 * n), info),
     ROUTINE(dlag2, schur(2), number(2), triangle(2), number(2), real(1e-300), out, out, out, out, out),

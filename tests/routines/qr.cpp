@@ -4,12 +4,6 @@ using namespace lapack_call;
 
 // With these factors any vectors make reflectors that let nothing grow.
 static Argument factors(int n) { return vector(std::max(0, n)).filled(0.5); }
-static Argument least(int n) { return length(std::max(1, n)); }
-// No two columns are nearly as long as each other, so the pivots do not depend on the rounding.
-static Argument graded(int n) {
-  return matrix(n, n).filled(
-      [](long i, long j) { return (i == j ? 4 : 0.1 / double(1 + i + j)) * double(1 + j * 37 % 151); });
-}
 
 #define FACTORED size(n), size(n), matrix(n, n), ld(n), vector(n)
 #define PRODUCT(side, trans)                                                                                 \

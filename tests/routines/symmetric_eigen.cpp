@@ -42,10 +42,10 @@ const Argument type = number(1).refusing(4), V = letter('V'), U = letter('U'), L
 
 // clang-format off
 const Family family{"symmetric_eigen", {
-    ROUTINE(dsyev, V, U, size(n), becomes_vectors(n), ld(n), vector(n), work, length(std::max(1, 3 * n - 1)), info).reported_as("DSYEV"),
+    ROUTINE(dsyev, V, U, size(n), becomes_vectors(n), ld(n), vector(n), work, least(3 * n - 1), info).reported_as("DSYEV"),
     ROUTINE(dsyevd, V, L, size(n), becomes_vectors(n), ld(n), vector(n), HALVES(n, 2, 6)),
     ROUTINE(dsyevx, V, letter('I'), U, ORDER(n), SELECTED(n, 2), work, length(n <= 1 ? 1 : 8 * n), FAILURES(n)),
-    ROUTINE(dsyevr, V, letter('I'), L, ORDER(n), SELECTED(n, 1), pivots(2 * n).destroyed(), work, length(std::max(1, 26 * n)), iwork, length(std::max(1, 10 * n)), info).with_infinities(),
+    ROUTINE(dsyevr, V, letter('I'), L, ORDER(n), SELECTED(n, 1), pivots(2 * n).destroyed(), work, least(26 * n), iwork, least(10 * n), info),
     ROUTINE(dspev, V, U, size(n), packed(n), RESULTS(n), scratch(3 * n), info),
     ROUTINE(dspevd, V, U, size(n), packed(n), RESULTS(n), HALVES(n, 1, 6)),
     ROUTINE(dspevx, V, letter('I'), U, size(n), packed(n), SELECTED(n, 1), scratch(8 * n), FAILURES(n)),
@@ -55,10 +55,10 @@ const Family family{"symmetric_eigen", {
     ROUTINE(dstev, V, size(n), diagonal(n), beside(n), vectors(n), ld(n), scratch(std::max(1, 2 * n - 2)), info),
     ROUTINE(dstevd, V, size(n), diagonal(n), beside(n), vectors(n), ld(n), HALVES(n, 1, 4)),
     ROUTINE(dstevx, V, letter('I'), size(n), diagonal(n), beside(n), SELECTED(n, 2), scratch(5 * n), FAILURES(n)),
-    ROUTINE(dstevr, V, letter('I'), size(n), diagonal(n), beside(n), SELECTED(n, 1), pivots(2 * n), work, length(std::max(1, 20 * n)), iwork, length(std::max(1, 10 * n)), info).with_infinities(),
-    ROUTINE(dsygv, type, V, U, size(n), becomes_vectors(n), ld(n), SECOND(n), vector(n), work, length(std::max(1, 3 * n - 1)), info).orders(0, 70),
+    ROUTINE(dstevr, V, letter('I'), size(n), diagonal(n), beside(n), SELECTED(n, 1), pivots(2 * n), work, least(20 * n), iwork, least(10 * n), info),
+    ROUTINE(dsygv, type, V, U, size(n), becomes_vectors(n), ld(n), SECOND(n), vector(n), work, least(3 * n - 1), info).orders(0, 70),
     ROUTINE(dsygvd, type, V, L, size(n), becomes_vectors(n), ld(n), SECOND(n), vector(n), HALVES(n, 2, 6)).orders(0, 70),
-    ROUTINE(dsygvx, type, V, letter('I'), L, ORDER(n), SECOND(n), SELECTED(n, 2), work, length(std::max(1, 8 * n)), FAILURES(n)).orders(0, 70),
+    ROUTINE(dsygvx, type, V, letter('I'), L, ORDER(n), SECOND(n), SELECTED(n, 2), work, least(8 * n), FAILURES(n)).orders(0, 70),
     ROUTINE(dspgv, type, V, U, size(n), packed(n), packed(n, definite), RESULTS(n), scratch(3 * n), info).orders(0, 70),
     ROUTINE(dspgvd, type, V, U, size(n), packed(n), packed(n, definite), RESULTS(n), HALVES(n, 2, 6)).orders(0, 70),
     ROUTINE(dspgvx, type, V, letter('I'), U, size(n), packed(n), packed(n, definite), SELECTED(n, 2), scratch(8 * n), FAILURES(n)).orders(0, 70),

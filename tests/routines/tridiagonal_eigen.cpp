@@ -11,9 +11,6 @@ Argument poles(int n) {
 Argument weights(int n) { return vector(n).filled(1 / std::sqrt(std::max(1, n))); }
 Argument beside(int n) { return vector(std::max(0, n - 1)).filled(0.3).destroyed(); }
 Argument vectors(int n) { return matrix(n, n).up_to_sign(); }
-Argument identity(int n) {
-  return matrix(n, n).filled([](long i, long j) { return i == j; });
-}
 Argument sorted_halves(int n) {
   return pivots(n).filled([=](long i, long) { return i < n / 2 ? i + 1 : i + 1 - n / 2; });
 }
@@ -39,7 +36,7 @@ const Family family{"tridiagonal_eigen", {
     ROUTINE(dstedc, letter('I'), size(n), poles(n), beside(n), vectors(n), ld(n), work, length(n > 25 ? 1 + 4 * n + n * n : std::max(1, 2 * n - 2)), iwork, length(n > 25 ? 3 + 5 * n : 1), info),
     ROUTINE(dlaed0, job(2), number(n), size(n), poles(n), beside(n), vectors(n), ld(n), scratch(1), ld(n), scratch(4 * n + n * n), iscratch(3 + 5 * n), info),
     ROUTINE(dlaed1, size(n), poles(n), identity(n), ld(n), sorted_halves(n), real(0.3), cut(n), scratch(4 * n + n * n), iscratch(4 * n), info),
-    ROUTINE(dlaed2, number(0), size(n), number(n / 2), poles(n), identity(n), ld(n), sorted_halves(n), real(0.3), weights(n), vector(n), vector(n), scratch(n * n), pivots(n), pivots(n), pivots(n), pivots(n), info),
+    ROUTINE(dlaed2, number(0), size(n), cut(n).out_of_turn(), poles(n), identity(n), ld(n), sorted_halves(n), real(0.3), weights(n), vector(n), vector(n), scratch(n * n), pivots(n), pivots(n), pivots(n), pivots(n), info),
     ROUTINE(dlaed3, size(n), size(n), number(n / 2), vector(n), matrix(n, n), ld(n), real(0.3), poles(n), vector(n * n), pivots(n), pivots(4).filled([=](long t, long) { return t == 0 ? n / 2 : t == 2 ? n - n / 2 : 0; }), weights(n), scratch((n / 2 + 1) * n), info),
     ROUTINE(dlaed4, number(n), number((n + 1) / 2), poles(n), weights(n), vector(n), real(0.3), real(0), info).orders(1),
     ROUTINE(dlaed5, number(1), poles(2), weights(2), vector(2), real(0.3), real(0)),

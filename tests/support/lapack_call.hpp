@@ -23,6 +23,8 @@ struct Argument {
   bool is_length = false;  // of the work area before it: `value` is the least that will do
   std::function<double(long row, long column)> entry{};
   enum Result { Fixed, UpToSign, Free } result = Fixed;
+  bool in_turn = true;
+  int reported = 0;
 
   // An array with other contents than the usual ones; rows and columns count from 0.
   Argument filled(std::function<double(long row, long column)> with) const {
@@ -33,6 +35,11 @@ struct Argument {
   }
   Argument refusing(int other) const {
     return changed([&](Argument& a) { a.wrong = other; });
+  }
+  // Its check does not come in the order of the arguments, or not from the checker, or tells another
+  // position.
+  Argument out_of_turn(int position = 0) const {
+    return changed([&](Argument& a) { a.in_turn = false, a.reported = position; });
   }
   // Results that depend on the route: in their signs alone, as singular vectors do, or altogether, as a
   // matrix that is destroyed. A call that is refused must leave these untouched too.
@@ -67,8 +74,18 @@ inline Argument pivots(long n) { return {Argument::Integers, 0, {}, n}; }
 inline const Argument work{Argument::Work}, iwork{Argument::IntegerWork}, info{Argument::Info},
     result{Argument::Result}, truth{Argument::Truth};  // the last two: what a function returns
 inline Argument length(int least) { return {Argument::Integer, double(least), least - 1, 0, 0, true}; }
+inline Argument least(int n) { return length(std::max(1, n)); }
 inline Argument scratch(long n) { return {Argument::Work, 0, {}, n}; }  // work areas without a length
 inline Argument iscratch(long n) { return {Argument::IntegerWork, 0, {}, n}; }
+
+inline Argument identity(long n) {
+  return matrix(n, n).filled([](long i, long j) { return i == j; });
+}
+// No two columns are nearly as long as each other, so the pivots of QR do not depend on the rounding.
+inline Argument graded(long n) {
+  return matrix(n, n).filled(
+      [](long i, long j) { return (i == j ? 4 : 0.1 / double(1 + i + j)) * double(1 + j * 37 % 151); });
+}
 
 // The arguments in memory, every array exactly as long as it must be.
 template <class Int>
