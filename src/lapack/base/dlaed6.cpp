@@ -62,7 +62,7 @@ struct ThreePoles {
       x = inside(x + step);
       if (is_pole(x)) return true;
       v = at(x);
-      if (fabs(v.f) <= dlamch('E') * v.error) return true;
+      if (fabs(v.f) <= eps * v.error) return true;
     }
     return false;
   }

@@ -29,6 +29,9 @@ constexpr double dlamch(char letter) {
   return 0;
 }
 
+// The three that the routines reckon with.
+inline constexpr double eps = dlamch('E'), ulp = dlamch('P'), safe_minimum = dlamch('S');
+
 constexpr float slamch(char letter) {
   switch (upper(letter)) {
     case 'E': return 0x1p-24f;

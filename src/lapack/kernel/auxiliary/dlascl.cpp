@@ -41,7 +41,7 @@ Info dlascl(char type, idx kl, idx ku, double cfrom, double cto, idx m, idx n, D
     return bad;
   if (m == 0 || n == 0) return 0;
 
-  constexpr double small = dlamch('S'), big = 1 / small;
+  constexpr double small = safe_minimum, big = 1 / small;
   for (bool done = false; !done;) {
     const double smaller_from = cfrom * small, smaller_to = cto / big;
     const bool from_is_infinite = smaller_from == cfrom, to_is_extreme = smaller_to == cto;

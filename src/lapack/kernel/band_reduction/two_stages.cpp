@@ -59,7 +59,7 @@ void dsyrb2(Uplo uplo, idx m, idx nb, DMat a, DArray tau, DMat v, DMat y) {
 void dsyrb2m(Uplo uplo, idx m, idx nb, DMat a, DArray tau, DMat v, DMat y, DArray buffer) {
   const DMat t{buffer.p, nb};
   const DArray work = buffer.from(1 + nb * nb);
-  if (uplo == Lower) dgeqrf_pf(m, nb, a, tau, t, work, dlamch('S') / dlamch('E'));
+  if (uplo == Lower) dgeqrf_pf(m, nb, a, tau, t, work, safe_minimum / eps);
   else dgeqlf_pf(m, nb, a, tau, t, work, nb * max(1, serv::get_max_threads()));
   for (idx step = 0; step < nb; ++step) spell_out(uplo, m, nb, step, a, v);
   dlacpy('A', m, nb, v, y);

@@ -27,7 +27,7 @@ Info split_and_solve(idx n, DArray d, DArray e, Solve solve, Alone alone) {
   }
   const IntoRange scale = to_one(norm);
   scale.apply(n, d), scale.apply(n - 1, e);
-  const Info info = each_block(n, d, e, 0.9 * dlamch('E'), [&](idx first, idx size) -> Info {
+  const Info info = each_block(n, d, e, 0.9 * eps, [&](idx first, idx size) -> Info {
     if (first < n) return solve(first, size);
     alone(n, sign(1, d(n)));
     d(n) = std::fabs(d(n));

@@ -12,7 +12,7 @@ namespace lapack {
 namespace {
 
 using Set = QdSet<double>;
-constexpr double eps = dlamch('P'), tol = 100 * eps, tol2 = tol * tol;
+constexpr double tol = 100 * ulp, tol2 = tol * tol;
 constexpr double bias = 1.5;  // a block is reversed when its last q is so much larger than its first
 
 void reverse(Set set, idx first, idx last) {
@@ -68,7 +68,6 @@ void accumulate(double& sigma, double& low, double tau) {
 
 // A transform without a shift that marks every negligible e as the end of a block.
 void split_and_transform(Set from, idx n) {
-  constexpr double tiny = dlamch('S');
   const Set to = from.other();
   double d = from.q(n);
   for (idx k = n - 1; k >= 1; --k)
@@ -80,7 +79,7 @@ void split_and_transform(Set from, idx n) {
     if (e <= tol2 * d) {
       from.e(k) = -0.0;
       to.q(k) = d, to.e(k) = 0, d = next;
-    } else if (tiny * next < q && tiny * q < next) {
+    } else if (safe_minimum * next < q && safe_minimum * q < next) {
       to.e(k) = e * (next / q), d *= next / q;
     } else {
       to.e(k) = next * (e / q), d = next * (d / q);
@@ -206,7 +205,7 @@ void dlasq3(idx i0, idx& n0, DArray z, idx& pp, double& dmin, double& sigma, dou
   dlasq4(i0, n0, z, pp, n0in, dmin, dmin1, dmin2, dn, dn1, dn2, tau, ttype, g);
   const auto count = [&] { ndiv += n0 - i0 + 2, ++iter; };
   for (;;) {
-    dlasq5(i0, n0, z, pp, tau, sigma, dmin, dmin1, dmin2, dn, dn1, dn2, ieee, eps);
+    dlasq5(i0, n0, z, pp, tau, sigma, dmin, dmin1, dmin2, dn, dn1, dn2, ieee, ulp);
     count();
     if (dmin >= 0 && dmin1 >= 0) break;
     if (dmin < 0 && dmin1 > 0 && next.e(n0 - 1) < tol * (sigma + dn1) && std::fabs(dn) < tol * sigma) {
@@ -216,7 +215,7 @@ void dlasq3(idx i0, idx& n0, DArray z, idx& pp, double& dmin, double& sigma, dou
     if (dmin < 0 && tau != 0) {
       ++nfail;
       if (ttype < -22) tau = 0;                                             // twice already
-      else if (dmin1 > 0) tau = (tau + dmin) * (1 - 2 * eps), ttype -= 11;  // in the last row only
+      else if (dmin1 > 0) tau = (tau + dmin) * (1 - 2 * ulp), ttype -= 11;  // in the last row only
       else tau *= 0.25, ttype -= 12;
     } else if (std::isnan(dmin) && tau != 0) {
       tau = 0;

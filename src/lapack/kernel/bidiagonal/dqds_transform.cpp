@@ -21,14 +21,14 @@ struct Transform {
 
   template <Variant variant>
   INLINE bool row(idx k) {
-    constexpr double tiny = dlamch('S');
     const double e = from.e(k), next = from.q(k + 1), q = d + e;
     to.q(k) = q;
     if (variant == Stopping && d < 0) return false;
     if (variant == Guarded && q == 0) {
       to.e(k) = emin = 0;
       dmin = d = next;
-    } else if (variant == Fast || (variant == Guarded && tiny * next < q && tiny * q < next)) {
+    } else if (variant == Fast ||
+               (variant == Guarded && safe_minimum * next < q && safe_minimum * q < next)) {
       const double quotient = next / q;
       d = d * quotient - tau;
       to.e(k) = e * quotient;

@@ -99,7 +99,7 @@ struct Problem {
     const DMat x = form.givnum.from(1, 2 * levels + 1);
     const Array<idx> sizes = iwork;  // of the blocks, at their first rows
     work = &x(1, nrhs + 1), iwork = &form.givcol(1, 2 * levels + 1);
-    const Info failure = each_block(n, d, e, dlamch('E'), [&](idx i, idx size) {
+    const Info failure = each_block(n, d, e, eps, [&](idx i, idx size) {
       sizes(i) = size;
       const Info info =
           size <= leaf ? decompose(i, size, form.vt.from(i, 1), work)
@@ -200,7 +200,7 @@ Info dlalsd(char uplo, idx smlsiz, idx n, idx nrhs, DArray d, DArray e, DMat b, 
   }
   const IntoRange scale = to_one(norm);
   scale.apply(n, d), scale.apply(n - 1, e);
-  const Problem problem{n, nrhs, d, e, b, rcond <= 0 || rcond >= 1 ? dlamch('E') : rcond, rank};
+  const Problem problem{n, nrhs, d, e, b, rcond <= 0 || rcond >= 1 ? eps : rcond, rank};
   if (Info failure = n <= smlsiz ? problem.solve_small(work) : problem.solve_large(smlsiz, work, iwork))
     return failure;
   scale.undo(n, d), scale.apply(n, nrhs, b);

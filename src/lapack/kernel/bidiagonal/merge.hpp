@@ -38,7 +38,7 @@ class SvdDeflation {
     for (idx i = 2; i <= n_; ++i) dsigma(i) = d(idxq(i));
     dlamrg(nl, nr, dsigma.from(2), 1, 1, merged.from(2));
     sort(d), sort(z);
-    tol_ = factor * dlamch('E') * max(std::fabs(d(n_)), coupling);
+    tol_ = factor * eps * max(std::fabs(d(n_)), coupling);
   }
 
   // Brings what belongs to the poles into their order.

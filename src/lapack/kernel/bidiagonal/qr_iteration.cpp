@@ -18,7 +18,7 @@
 namespace lapack {
 namespace {
 
-constexpr double eps = dlamch('E'), tol = dlamch('T') * eps;
+constexpr double tol = dlamch('T') * eps;
 
 // A block of n + 1 rows in the order in which the sweep meets them.
 struct Chase {
@@ -120,7 +120,7 @@ double threshold(idx n, CArray d, CArray e) {
     mu = std::fabs(d(i)) * (mu / (mu + std::fabs(e(i - 1))));
     least = min(least, mu);
   }
-  return max(6 * double(n) * double(n) * dlamch('S'), tol * (least / std::sqrt(double(n))));
+  return max(6 * double(n) * double(n) * safe_minimum, tol * (least / std::sqrt(double(n))));
 }
 
 // Whether all e became 0 within 6 n^2 steps.

@@ -20,8 +20,7 @@ struct Decomposition {
 Decomposition decompose(double f, double g, double h) {
   const double fa = std::fabs(f), ga = std::fabs(g), ha = std::fabs(h);
   if (ga == 0) return {ha, fa, 1, 0, 1, 0};
-  if (ga > fa && fa / ga < dlamch('E'))
-    return {ha > 1 ? fa / (ga / ha) : fa / ga * ha, ga, 1, h / g, f / g, 1};
+  if (ga > fa && fa / ga < eps) return {ha > 1 ? fa / (ga / ha) : fa / ga * ha, ga, 1, h / g, f / g, 1};
 
   const double d = fa - ha, l = d == fa ? 1 : d / fa;  // f may be infinite
   const double m = g / f, mm = m * m, t = 2 - l;

@@ -64,7 +64,7 @@ struct Pivoted {
         const double pivot = candidate(best);
         if (j == 1) {
           if (!(pivot > 0)) return 0;
-          if (tol < 0) tol = double(n) * dlamch('E') * pivot;
+          if (tol < 0) tol = double(n) * eps * pivot;
         } else if (pivot <= tol || std::isnan(pivot)) {
           a(j, j) = pivot;
           return j - 1;

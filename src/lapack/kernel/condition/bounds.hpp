@@ -28,8 +28,7 @@ void refine(const System& system, idx nrhs, CMat b, Mat<T> x, DArray ferr, DArra
             Carried carried) {
   const idx n = system.n;
   const DArray w = work, r = work.from(n + 1);
-  constexpr double eps = dlamch('E');
-  const double nonzeros = double(system.nonzeros), tiny = nonzeros * dlamch('S');
+  const double nonzeros = double(system.nonzeros), tiny = nonzeros * safe_minimum;
   const auto is_tiny = [&](double magnitude) { return !(magnitude > tiny / eps); };
   // A NaN lasts here only if it comes last. It reaches ferr all the same, through the weights.
   const auto largest = [&](auto entry) {

@@ -14,7 +14,7 @@ double reciprocal_condition(const Storage& a, char norm, DArray work, Array<idx>
   if (!(anorm > 0)) return 0;
   const DArray cnorm = work.from(2 * a.n + 1);
   sum_columns(a, cnorm);
-  const double inverse = inverse_norm(norm, a.n, dlamch('S') * double(a.n), work, iwork,
+  const double inverse = inverse_norm(norm, a.n, safe_minimum * double(a.n), work, iwork,
                                       [&](Op op, DArray x) { return solve_scaled(a, op, x, cnorm); });
   return inverse == 0 ? 0 : 1 / anorm / inverse;
 }

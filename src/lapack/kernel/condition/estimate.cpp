@@ -83,7 +83,7 @@ void dlacon(idx n, DArray v, DArray x, Array<idx> isgn, double& est, idx& kase) 
 }
 
 void drscl(idx n, double a, DVec x) {
-  constexpr double small = dlamch('S'), big = 1 / small;
+  constexpr double small = safe_minimum, big = 1 / small;
   for (double dividend = 1;;) {
     const double smaller_divisor = a * small, smaller_dividend = dividend / big;
     if (std::abs(smaller_divisor) > std::abs(dividend) && !std::isinf(a)) {

@@ -58,7 +58,7 @@ inline double scale_if_finite(idx n, CArray x) {
 template <class Solve>
 double reciprocal_condition(char norm, idx n, double anorm, DArray work, Array<idx> iwork, Solve solve) {
   if (n == 0 || anorm == 0) return n == 0;
-  const double inverse = inverse_norm(norm, n, dlamch('S'), work, iwork, solve);
+  const double inverse = inverse_norm(norm, n, safe_minimum, work, iwork, solve);
   return inverse == 0 ? 0 : 1 / inverse / anorm;
 }
 

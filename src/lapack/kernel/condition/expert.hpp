@@ -7,7 +7,7 @@ namespace lapack {
 
 // `condition` is the smallest scale factor divided by the largest, amax the largest entry of the matrix.
 inline bool worth_scaling(double condition, double amax = 1) {
-  constexpr double small = dlamch('S') / dlamch('P');
+  constexpr double small = safe_minimum / ulp;
   return !(condition >= 0.1 && amax >= small && amax <= 1 / small);
 }
 
@@ -23,7 +23,7 @@ struct Scaling {
   // The test of factors that the caller gave; finds their condition.
   Test positive(idx n, int position) {
     if (!used() || n <= 0) return {false, position};
-    constexpr double smallest = dlamch('S'), largest = 1 / smallest;
+    constexpr double smallest = safe_minimum, largest = 1 / smallest;
     double least = largest, most = 0;
     for (idx i = 1; i <= n; ++i) {
       least = min(least, factors(i));
@@ -61,7 +61,7 @@ struct Expert {
     estimate();
     dlacpy('F', n, nrhs, b, x);
     finish();
-    return rcond < dlamch('E') ? n + 1 : 0;
+    return rcond < eps ? n + 1 : 0;
   }
 };
 

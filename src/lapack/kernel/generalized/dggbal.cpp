@@ -112,7 +112,7 @@ struct Balancing {
   // The nearest power of 10 that is a number and does not let the line's largest entry overflow.
   static double power_of_ten(double exponent, double largest) {
     if (!std::isfinite(exponent) || !std::isfinite(largest)) return 1;
-    const double room = 307 - std::trunc(std::log10(largest + dlamch('S')) + 1), ten = 10;
+    const double room = 307 - std::trunc(std::log10(largest + safe_minimum) + 1), ten = 10;
     const auto power =
         std::int32_t(min(std::clamp(std::trunc(exponent + sign(0.5, exponent)), -306.0, 307.0), room));
     return serv::powi(&ten, &power);

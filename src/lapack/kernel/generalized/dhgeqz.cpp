@@ -53,8 +53,8 @@ struct Iteration {
   const idx order = ihi - ilo + 1, most_passes = 45 * order;
   const double h_norm = dlanhs('F', order, h.from(ilo, ilo), nullptr);
   const double t_norm = dlanhs('F', order, t.from(ilo, ilo), nullptr);
-  const double h_tolerance = max(safe_minimum, ulp* h_norm), h_scale = 1 / max(safe_minimum, h_norm);
-  const double t_tolerance = max(safe_minimum, ulp* t_norm), t_scale = 1 / max(safe_minimum, t_norm);
+  const double h_tolerance = max(safe_minimum, h_norm* ulp), h_scale = 1 / max(safe_minimum, h_norm);
+  const double t_tolerance = max(safe_minimum, t_norm* ulp), t_scale = 1 / max(safe_minimum, t_norm);
 
   idx last = ihi;                                            // the eigenvalues below it are known
   Block reach = schur_form ? Block{1, n} : Block{ilo, ihi};  // the rows and columns that are transformed

@@ -107,7 +107,7 @@ Info dggsvd(char jobu, char jobv, char jobq, idx m, idx n, idx p, idx& k, idx& l
   // The order of the factors keeps them in range.
   const auto tolerance = [&](idx rows, double norm) {
     const double size = double(max(rows, n));
-    return norm > 1 ? size * (norm * dlamch('P')) : size * max(norm, dlamch('S')) * dlamch('P');
+    return norm > 1 ? size * (norm * ulp) : size * max(norm, safe_minimum) * ulp;
   };
   const double tola = tolerance(m, a_norm), tolb = tolerance(p, b_norm);
   dggsvp(jobu, jobv, jobq, m, p, n, a, b, tola, tolb, k, l, u, v, q, iwork, work, work.from(n + 1));

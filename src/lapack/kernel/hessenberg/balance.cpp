@@ -11,7 +11,7 @@
 namespace lapack {
 namespace {
 
-constexpr double least = dlamch('S') / dlamch('P'), most = 1 / least;  // of the factors
+constexpr double least = safe_minimum / ulp, most = 1 / least;  // of the factors
 
 struct Balancing {
   idx n;

@@ -10,7 +10,7 @@
 namespace lapack {
 namespace {
 
-constexpr double smallest = dlamch('S'), largest = 1 / smallest;
+constexpr double smallest = safe_minimum, largest = 1 / smallest;
 constexpr int most_passes = 100;
 
 // f(i, j, |A(i, j)|) for the stored entries.

@@ -14,7 +14,6 @@ namespace lapack {
 namespace {
 
 using std::abs, std::sqrt;
-constexpr double eps = dlamch('E');
 
 struct Estimate {
   double value, s, c;

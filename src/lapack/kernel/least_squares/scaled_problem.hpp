@@ -9,7 +9,7 @@
 namespace lapack {
 
 struct ScaledProblem {
-  static constexpr double least = dlamch('S') / dlamch('P');
+  static constexpr double least = safe_minimum / ulp;
   IntoRange of_a{0, least}, of_b{0, least};
 
   // A is m x n and the argument at `position`; B, two places on, has `rows` rows that count. A NaN in either

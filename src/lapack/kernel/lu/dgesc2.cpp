@@ -9,7 +9,7 @@
 namespace lapack {
 
 void dgesc2(idx n, CMat a, DArray rhs, Array<const idx> ipiv, Array<const idx> jpiv, double& scale) {
-  constexpr double small = dlamch('S') / dlamch('P');
+  constexpr double small = safe_minimum / ulp;
   scale = 1;
   if (n <= 0) return;
   const DMat column{rhs.p, a.ld};

@@ -8,7 +8,7 @@
 namespace lapack {
 namespace {
 
-constexpr double smallest = dlamch('S'), largest = 1 / smallest;
+constexpr double smallest = safe_minimum, largest = 1 / smallest;
 
 // Turns the largest entries of rows or columns into scale factors, unless one is 0: then returns which.
 idx invert(idx n, DArray entries, double& most, double& condition) {

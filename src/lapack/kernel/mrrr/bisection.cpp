@@ -15,8 +15,6 @@ namespace {
 
 using std::fabs;
 
-constexpr double Ulp = dlamch('P'), Tiny = dlamch('S');
-
 // The intervals of dlaebz. Those before `first` have converged.
 struct Intervals {
   DMat ends;
@@ -183,14 +181,14 @@ struct ToAbsoluteTolerance {
   }
   std::pair<Interval, double> whole() const {
     const Interval all = bounds(1, n, [&](idx j) { return std::sqrt(e2(j)); });
-    const double norm = all.magnitude(), margin = Fudge * norm * Ulp * n;
+    const double norm = all.magnitude(), margin = Fudge * norm * ulp * n;
     return {{all.left - margin - 2 * Fudge * pivmin, all.right + margin + Fudge * pivmin}, norm};
   }
   Interval block(idx first, idx last) const {
     const Interval all = bounds(first, last, [&](idx j) { return fabs(e(j)); });
-    return all.widened(Fudge * all.magnitude() * Ulp * (last - first + 1), Fudge * pivmin);
+    return all.widened(Fudge * all.magnitude() * ulp * (last - first + 1), Fudge * pivmin);
   }
-  double abstol(double norm) const { return tolerance <= 0 ? Ulp * norm : tolerance; }
+  double abstol(double norm) const { return tolerance <= 0 ? ulp * norm : tolerance; }
   void found(idx, idx, double) const {}
   void exchange(idx, idx) const {}
 };
@@ -205,12 +203,12 @@ struct ToRelativeTolerance {
   double norm = gerschgorin(gers, 1, n).magnitude();
 
   std::pair<Interval, double> whole() const {
-    return {gerschgorin(gers, 1, n).widened(2 * norm * Ulp * n, 4 * pivmin), norm};
+    return {gerschgorin(gers, 1, n).widened(2 * norm * ulp * n, 4 * pivmin), norm};
   }
   Interval block(idx first, idx last) const {
-    return gerschgorin(gers, first, last).widened(2 * norm * Ulp * (last - first + 1), 2 * pivmin);
+    return gerschgorin(gers, first, last).widened(2 * norm * ulp * (last - first + 1), 2 * pivmin);
   }
-  double abstol(double) const { return 4 * Tiny + 4 * pivmin; }
+  double abstol(double) const { return 4 * safe_minimum + 4 * pivmin; }
   void found(idx i, idx number, double error) const { werr(i) = error, indexw(i) = number; }
   void exchange(idx i, idx k) const { std::swap(werr(i), werr(k)), std::swap(indexw(i), indexw(k)); }
 };
@@ -275,7 +273,7 @@ Info dstebz(char range, char order, idx n, const double& vl, const double& vu, c
   for (idx j = 1; j < n; ++j) {
     e2(j) = e(j) * e(j);
     finite &= std::isfinite(d(j + 1)) && std::isfinite(e2(j));
-    if (fabs((Ulp * d(j)) * (Ulp * d(j + 1))) + Tiny > e2(j)) isplit(nsplit++) = j, e2(j) = 0;
+    if (fabs((ulp * d(j)) * (ulp * d(j + 1))) + safe_minimum > e2(j)) isplit(nsplit++) = j, e2(j) = 0;
     largest = max(largest, e2(j));
   }
   isplit(nsplit) = n;
@@ -284,9 +282,9 @@ Info dstebz(char range, char order, idx n, const double& vl, const double& vu, c
     if (wanted.takes(1, d(1))) m = 1, w(1) = d(1), iblock(1) = 1;
     return 0;
   }
-  const double pivmin = largest * Tiny;
+  const double pivmin = largest * safe_minimum;
   const ToAbsoluteTolerance rules{n, d, e, e2, pivmin, abstol};
-  return Search<ToAbsoluteTolerance>{rules,  wanted,           n,    d, e2, pivmin, 2 * Ulp, m, w,
+  return Search<ToAbsoluteTolerance>{rules,  wanted,           n,    d, e2, pivmin, 2 * ulp, m, w,
                                      iblock, work.from(n + 1), iwork}(order, nsplit, isplit);
 }
 

@@ -22,7 +22,7 @@ Info ddisna(char job, idx m, idx n, CArray d, DArray sep) {
     if (falls) sep(k) = min(sep(k), d(k));
   }
   const double norm = max(std::fabs(d(1)), std::fabs(d(k)));
-  const double least = norm == 0 ? dlamch('E') : max(dlamch('E') * norm, dlamch('S'));
+  const double least = norm == 0 ? eps : max(eps * norm, safe_minimum);
   for (idx i = 1; i <= k; ++i) sep(i) = max(least, sep(i));
   return 0;
 }

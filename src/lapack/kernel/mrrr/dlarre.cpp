@@ -16,7 +16,7 @@ namespace {
 
 using std::fabs;
 
-constexpr double Ulp = dlamch('P'), Coarse = 0x1p-26;
+constexpr double Coarse = 0x1p-26;
 
 // One block of order 2 or more, and its wanted eigenvalues `low` to `high`, which stand in w from 1 on.
 // Unless all of T's are wanted, they are known roughly.
@@ -43,8 +43,8 @@ struct Root {
                     dlarrk(n, n, bounds.left, bounds.right, d, e2, pivmin, Coarse, most, most_error)))
       return false;
     least -= least_error, most += most_error;
-    Interval ends{max(bounds.left, least - 100 * Ulp * fabs(least)),
-                  min(bounds.right, most + 100 * Ulp * fabs(most))};
+    Interval ends{max(bounds.left, least - 100 * ulp * fabs(least)),
+                  min(bounds.right, most + 100 * ulp * fabs(most))};
     if (by_dqds) diameter = ends.width();
     else ends = {max(ends.left, range.left), min(ends.right, range.right)};
     const double quarter = 0.25 * ends.width();
@@ -58,7 +58,7 @@ struct Root {
 
   // By how much a shift that fails is moved outwards at first.
   double first_retreat() const {
-    if (by_dqds) return max(diameter * Ulp * whole_order + 2 * pivmin, 2 * Ulp * fabs(sigma));
+    if (by_dqds) return max(diameter * ulp * whole_order + 2 * pivmin, 2 * ulp * fabs(sigma));
     if (wanted == 1) return werr(1);
     const double average = fabs((w(wanted) + werr(wanted) - w(1) - werr(1)) / (wanted - 1));
     return max(0.5 * max(wgap(side > 0 ? 1 : wanted - 1), average), werr(side > 0 ? 1 : wanted));
@@ -82,7 +82,7 @@ struct Root {
 
   bool represent() {
     double retreat = first_retreat();
-    const Interval safe = bounds.widened(2 * diameter * Ulp * whole_order, 4 * pivmin);
+    const Interval safe = bounds.widened(2 * diameter * ulp * whole_order, 4 * pivmin);
     for (int attempt = 1; attempt <= 6; ++attempt) {
       if (factor()) return true;
       if (attempt == 5) sigma = side > 0 ? safe.left : safe.right;
@@ -96,12 +96,12 @@ struct Root {
   void perturb() const {
     idx seed[]{1, 1, 1, 1};
     dlarnv(2, seed, 2 * n - 1, work);
-    for (idx i = 1; i < n; ++i) d(i) *= 1 + 8 * Ulp * work(i), e(i) *= 1 + 8 * Ulp * work(n + i);
-    d(n) *= 1 + 4 * Ulp * work(n);
+    for (idx i = 1; i < n; ++i) d(i) *= 1 + 8 * ulp * work(i), e(i) *= 1 + 8 * ulp * work(n + i);
+    d(n) *= 1 + 4 * ulp * work(n);
   }
 
   void bisect(double rtol1, double rtol2) const {
-    for (idx i = 1; i <= wanted; ++i) w(i) -= sigma, werr(i) += fabs(w(i)) * Ulp;
+    for (idx i = 1; i <= wanted; ++i) w(i) -= sigma, werr(i) += fabs(w(i)) * ulp;
     for (idx i = 1; i < n; ++i) work(i) = d(i) * (e(i) * e(i));
     dlarrb(n, d, work, low, high, rtol1, rtol2, low - 1, w, wgap, werr, {}, {}, pivmin, diameter, n);
   }
@@ -111,7 +111,7 @@ struct Root {
       work(2 * i - 1) = fabs(d(i)), work(2 * i) = i < n ? e(i) * e(i) * fabs(d(i)) : 0;
     if (dlasq2(n, work)) return -5;
     if (std::any_of(work.p, work.p + n, [](double x) { return x < 0; })) return -6;
-    const double accuracy = std::log(double(n)) * 4 * Ulp;
+    const double accuracy = std::log(double(n)) * 4 * ulp;
     for (idx i = 1, number = low; i <= wanted; ++i, ++number)
       w(i) = side > 0 ? work(n + 1 - number) : -work(number), werr(i) = accuracy * fabs(w(i));
     find_gaps();
@@ -169,7 +169,7 @@ Info dlarre(char range, idx n, double& vl, double& vu, const idx& il, const idx&
     gers(2 * i - 1) = d(i) - radius, gers(2 * i) = d(i) + radius, largest = max(largest, fabs(e(i)));
     wgap(i) = 0;
   }
-  pivmin = dlamch('S') * (largest * largest);
+  pivmin = safe_minimum * (largest * largest);
   const Interval spectrum = gerschgorin(gers, 1, n);
   // Nearly a multiple of the identity has no width to measure e against, so the relative test always applies.
   dlarra(n, d, e, e2, fabs(spltol), 0, nsplit, isplit);
@@ -178,7 +178,7 @@ Info dlarre(char range, idx n, double& vl, double& vu, const idx& il, const idx&
   const bool all = is(range, 'A');
   idx listed = 0;
   // To choose by number among several blocks takes their eigenvalues in full.
-  const double accuracy = is(range, 'I') && nsplit > 1 ? 2 * Ulp : Coarse;
+  const double accuracy = is(range, 'I') && nsplit > 1 ? 2 * ulp : Coarse;
   if (all && n > 1) vl = spectrum.left, vu = spectrum.right;
   if (!all && dlarrd(range, 'B', n, vl, vu, il, iu, gers, accuracy, d, e, e2, pivmin, nsplit, isplit, listed,
                      w, werr, vl, vu, iblock, indexw, work, iwork))

@@ -15,7 +15,7 @@ namespace {
 
 using std::fabs;
 
-constexpr double Ulp = dlamch('P'), FullAccuracy = 2 * Ulp;
+constexpr double FullAccuracy = 2 * ulp;
 
 // One block: its rows and its m eigenvalues count from 1, and eigenvalue k is number offset + k of the block.
 // The vectors `first_wanted` to `last_wanted` are computed.
@@ -54,7 +54,7 @@ struct Tree {
     place(n, 2) = sigma + tau;
     for (idx k = first; k <= last; ++k) {
       const double before = fabs(shifted(k));
-      shifted(k) -= tau, werr(k) += 3 * Ulp * before + 4 * Ulp * fabs(shifted(k));
+      shifted(k) -= tau, werr(k) += 3 * ulp * before + 4 * ulp * fabs(shifted(k));
     }
   }
   void enter_child(idx first, idx last) {
@@ -81,7 +81,7 @@ struct Tree {
 
   // Rayleigh quotient iteration, and bisection when that leaves the interval. Returns the eigenvalue.
   double iterate(idx k, Interval around, double gap, Iterate& x) const {
-    const double gaptol = k == 1 || k == m ? 0 : gap * Ulp, good = 4 * std::log(double(n)) * Ulp * gap;
+    const double gaptol = k == 1 || k == m ? 0 : gap * ulp, good = 4 * std::log(double(n)) * ulp * gap;
     double lambda = shifted(k), best = lambda, best_residual = 0;
     // An unwanted neighbour may be as close as it likes, and the iteration could take its twist.
     bool bisect = (k == 1 && offset > 0) || (k == m && offset + m < n), corrected = false, last = false;
@@ -108,7 +108,7 @@ struct Tree {
   void singleton(idx k) const {
     if (k < first_wanted || k > last_wanted) return void(w(k) = shifted(k) + sigma);
     const Interval around{shifted(k) - werr(k), shifted(k) + werr(k)};
-    const double unknown = Ulp * around.magnitude(), right_gap = wgap(k);
+    const double unknown = ulp * around.magnitude(), right_gap = wgap(k);
     wgap(k) = min(k == 1 ? unknown : wgap(k - 1), k == m ? unknown : right_gap);
     Iterate x{.top = n};
     shifted(k) = iterate(k, around, wgap(k), x);
@@ -159,7 +159,7 @@ Info dlarrv(idx n, double vl, const double*, DArray d, DArray l, double pivmin, 
   const idx first_column = max(1, dol - 1);
   dlaset('A', n, min(m, dou + 1) - first_column + 1, 0, 0, z.from(1, first_column));
   // Whoever computes the other vectors must see the same clusters.
-  if (dol != 1 || dou != m) rtol1 = rtol2 = 4 * Ulp;
+  if (dol != 1 || dou != m) rtol1 = rtol2 = 4 * ulp;
   for (idx first = 1, last; first <= m; first = last + 1) {
     const idx block = iblock(first), top = block == 1 ? 1 : isplit(block - 1) + 1, bottom = isplit(block);
     for (last = first; last < m && iblock(last + 1) == block;) ++last;

@@ -15,21 +15,19 @@ namespace {
 
 using std::fabs;
 
-constexpr double Tiny = dlamch('S'), Ulp = dlamch('P');
-
 // y := numerator / pivot. Where that would overflow, the pivot is moved away from zero by doubling steps;
 // without a step it fails.
 bool divide(double numerator, double pivot, double step, double& y) {
   const auto overflows = [&] {
     const double size = fabs(pivot);
-    return size < Tiny ? size == 0 || fabs(numerator) * Tiny > size
-                       : size < 1 && fabs(numerator) > size / Tiny;
+    return size < safe_minimum ? size == 0 || fabs(numerator) * safe_minimum > size
+                               : size < 1 && fabs(numerator) > size / safe_minimum;
   };
   for (step = sign(step, pivot); overflows(); step *= 2) {
     if (step == 0) return false;
     pivot += step;
   }
-  y = fabs(pivot) < Tiny ? (numerator / Tiny) / (pivot / Tiny) : numerator / pivot;
+  y = fabs(pivot) < safe_minimum ? (numerator / safe_minimum) / (pivot / safe_minimum) : numerator / pivot;
   return true;
 }
 
@@ -76,7 +74,7 @@ struct InverseIteration {
     blas::xdcopy(n, d, a), blas::xdcopy(n - 1, e, b), blas::xdcopy(n - 1, e, c);
     dlagtf(n, a, shift, b, c, 0, second, pivots);
     // A small matrix is asked for no more growth than one of norm 1.
-    const double size = n * max(norm * Ulp, max(norm, 1.) * fabs(a(n)));
+    const double size = n * max(norm * ulp, max(norm, 1.) * fabs(a(n)));
     double tolerance = 0, largest = 0;
     int grown = 0, cancelled = 0;  // two more steps follow the first that is good enough
     for (int step = 0; step < 5 && grown < 3; ++step) {
@@ -98,8 +96,8 @@ struct InverseIteration {
   // a vector that is known already so much that only noise is left beside it. A shift a little further off
   // magnifies them all alike.
   bool find(double lambda, double shift, DMat z, idx neighbours) const {
-    double further = 4 * Ulp * norm, error = 1;
-    for (int attempt = 0; attempt < 4 && error > 10 * n * Ulp; ++attempt, shift += further, further *= 4) {
+    double further = 4 * ulp * norm, error = 1;
+    for (int attempt = 0; attempt < 4 && error > 10 * n * ulp; ++attempt, shift += further, further *= 4) {
       const Outcome outcome = iterate(shift, z, neighbours);
       error = outcome == Sound ? 0 : outcome == Doubtful ? residual(lambda, work) : 1;
     }
@@ -115,7 +113,7 @@ Info dlagtf(idx n, DArray a, double lambda, DArray b, DArray c, double tol, DArr
   if (n == 0) return 0;
   a(1) -= lambda;
   if (n == 1) return in(1) = a(1) == 0, 0;
-  tol = max(tol, dlamch('E'));
+  tol = max(tol, eps);
   idx small = 0;
   // Each candidate for a pivot is measured against the rest of its row.
   double scale = fabs(a(1)) + fabs(b(1));
@@ -148,8 +146,8 @@ Info dlagts(idx job, idx n, CArray a, CArray b, CArray c, CArray d, Array<const 
     tol = 0;
     for (idx k = 1; k <= n; ++k)
       tol = max(max(tol, fabs(a(k))), max(k > 1 ? fabs(b(k - 1)) : 0, k > 2 ? fabs(d(k - 2)) : 0));
-    tol *= dlamch('E');
-    if (tol == 0) tol = dlamch('E');
+    tol *= eps;
+    if (tol == 0) tol = eps;
   }
   const double step = job < 0 ? tol : 0;
   const auto eliminate = [&](idx k, idx from, idx to) {
@@ -191,7 +189,7 @@ Info dstein(idx n, CArray d, CArray e, idx m, CArray w, Array<const idx> iblock,
     double previous = 0;
     for (idx cluster = j; j <= m && iblock(j) == number; ++j) {
       // Equal shifts would give the same vector.
-      const double apart = 10 * fabs(Ulp * w(j)),
+      const double apart = 10 * fabs(ulp * w(j)),
                    shift = j > start && w(j) - previous < apart ? previous + apart : w(j);
       if (fabs(shift - previous) > 0.001 * block.norm) cluster = j;
       if (block.n == 1) z(first, j) = 1;

@@ -16,7 +16,6 @@
 namespace lapack {
 namespace {
 
-constexpr double Ulp = dlamch('P');
 constexpr idx NotFinite = 11, NotOrthogonal = 22;
 
 // The factor that brings this norm to where its fourth power is finite.
@@ -105,11 +104,11 @@ struct Solver {
     blas::xdcopy(n, d, diagonal);
     for (idx i = 1; i < n; ++i) e2(i) = e(i) * e(i);
     // The vectors will improve their eigenvalues.
-    double rtol1 = vectors ? 0x1p-26 : 4 * Ulp, rtol2 = vectors ? 0x1p-26 * 0.005 : 4 * Ulp, pivmin;
+    double rtol1 = vectors ? 0x1p-26 : 4 * ulp, rtol2 = vectors ? 0x1p-26 * 0.005 : 4 * ulp, pivmin;
     idx nsplit;
     auto& [range, vl, vu, il, iu] = wanted;
     if (const idx failed =
-            dlarre(range, n, vl, vu, il, iu, d, e, e2, rtol1, rtol2, relative ? Ulp : -Ulp, nsplit, isplit, m,
+            dlarre(range, n, vl, vu, il, iu, d, e, e2, rtol1, rtol2, relative ? ulp : -ulp, nsplit, isplit, m,
                    w, werr, wgap, iblock, indexw, gers, pivmin, rest, irest))
       return 10 + std::abs(failed);
     if (Info bad = too_many()) return bad;
@@ -123,7 +122,7 @@ struct Solver {
     for (idx first = 1, last; relative && first <= m; first = last + 1) {
       const idx block = iblock(first), top = block == 1 ? 1 : isplit(block - 1) + 1;
       for (last = first; last < m && iblock(last + 1) == block;) ++last;
-      dlarrj(isplit(block) - top + 1, diagonal.from(top), e2.from(top), indexw(first), indexw(last), 4 * Ulp,
+      dlarrj(isplit(block) - top + 1, diagonal.from(top), e2.from(top), indexw(first), indexw(last), 4 * ulp,
              indexw(first) - 1, w.from(first), werr.from(first), {}, {}, pivmin, norm * scale);
     }
     if (scale != 1) blas::dscal(m, 1 / scale, w);
@@ -185,7 +184,7 @@ Info dstegr(char jobz, char range, idx n, DArray d, DArray e, const double& vl, 
 Info all_pairs_by_mrrr(idx n, DArray d, DArray e, DArray w, DMat z, Array<idx> isuppz, bool tryrac,
                        DArray work, Array<idx> iwork) {
   idx m, relative = tryrac;
-  return Solver{true, {}, n, d, e, m, w, z, n, isuppz}(relative, 4096 * dlamch('E') * n, work, iwork);
+  return Solver{true, {}, n, d, e, m, w, z, n, isuppz}(relative, 4096 * eps * n, work, iwork);
 }
 
 }  // namespace lapack

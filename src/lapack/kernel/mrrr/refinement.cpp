@@ -35,7 +35,7 @@ struct Brackets {
     } open[2 * Most];
     idx left = 0, counts[2 * Most];
     for (Bracket* b = all; b < all + n; ++b) {
-      const double first = max(dlamch('S'), step(b->number));
+      const double first = max(safe_minimum, step(b->number));
       open[left++] = {&b->left, -first, b->number}, open[left++] = {&b->right, first, b->number};
     }
     for (double x[2 * Most]; left > 0;) {
@@ -87,7 +87,7 @@ void refine(Count count, idx first, idx last, idx offset, DArray w, DArray werr,
 
 // A pivot that is zero counts once, as a negative one.
 bool counts(double& pivot) {
-  if (pivot == 0) pivot = -dlamch('S');
+  if (pivot == 0) pivot = -safe_minimum;
   return pivot < 0;
 }
 
@@ -137,8 +137,7 @@ Info dlarrk(idx n, idx iw, double gl, double gu, CArray d, CArray e2, double piv
   if (n <= 0) return 0;
   const auto count = [&](auto... points) { ps::count_guarded(n, d, e2, pivmin, below(pivmin), points...); };
   const double norm = Interval{gl, gu}.magnitude();
-  Brackets<decltype(count)> one{
-      count, 1, {{Interval{gl, gu}.widened(2 * norm * dlamch('P') * n, 4 * pivmin), iw}}};
+  Brackets<decltype(count)> one{count, 1, {{Interval{gl, gu}.widened(2 * norm * ulp * n, 4 * pivmin), iw}}};
   const bool converged = one.bisect(halvings(norm, pivmin) + 1, [&](const Bracket& b) {
     return fabs(b.width()) < max(4 * pivmin, reltol * b.magnitude());
   });

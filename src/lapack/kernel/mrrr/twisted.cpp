@@ -16,8 +16,6 @@ namespace {
 
 using std::fabs;
 
-constexpr double Ulp = dlamch('P');
-
 // The rows top to bottom, for a twist between `first` and `last`. Guards cost a third of the time, and are
 // used only after a zero pivot has led to a NaN.
 struct Twisted {
@@ -60,7 +58,7 @@ struct Twisted {
     for (idx j = bottom - 1; again_up && j >= first; --j) y = up<true>(j, y);
     return again_down || again_up;
   }
-  double gamma(idx r) const { return s(r) + p(r) == 0 ? Ulp * s(r) : s(r) + p(r); }
+  double gamma(idx r) const { return s(r) + p(r) == 0 ? ulp * s(r) : s(r) + p(r); }
 
   // The entries from the twist upwards (step = -1) or downwards, until they no longer matter. Returns the
   // last row.
@@ -107,7 +105,7 @@ struct Child {
   double weighed_growth(idx n, CArray l) const {
     double largest = fabs(d(n)), squares = 1, entry = 1;
     for (idx i = n - 1; i >= 1; --i) {
-      entry = entry <= Ulp ? ((d(i + 1) * l(i + 1)) / (d(i) * l(i))) * entry : entry * fabs(l(i));
+      entry = entry <= ulp ? ((d(i + 1) * l(i + 1)) / (d(i) * l(i))) * entry : entry * fabs(l(i));
       squares += entry * entry, largest = max(largest, fabs(d(i) * entry));
     }
     return largest / std::sqrt(squares);
@@ -153,8 +151,8 @@ Info dlarrf(idx n, CArray d, CArray l, CArray ld, idx first, idx last, CArray w,
   const double width = fabs(w(last) - w(first)) + werr(last) + werr(first), average = width / (last - first);
   const double gap = min(left_gap, right_gap), farthest = 0.25 * gap + 2 * pivmin, harmless = 8 * spdiam;
   const double low = min(w(first), w(last)) - werr(first), high = max(w(first), w(last)) + werr(last);
-  Child left{low - 4 * Ulp * fabs(low), -min(farthest, max(average, wgap(first)) / 2), dplus, lplus};
-  Child right{high + 4 * Ulp * fabs(high), min(farthest, max(average, wgap(last - 1)) / 2), work,
+  Child left{low - 4 * ulp * fabs(low), -min(farthest, max(average, wgap(first)) / 2), dplus, lplus};
+  Child right{high + 4 * ulp * fabs(high), min(farthest, max(average, wgap(last - 1)) / 2), work,
               work.from(n + 1)};
   const auto take = [&](const Child& child) {
     if (&child == &right) blas::xdcopy(n, right.d, dplus), blas::xdcopy(n - 1, right.l, lplus);
@@ -162,7 +160,7 @@ Info dlarrf(idx n, CArray d, CArray l, CArray ld, idx first, idx last, CArray w,
   };
   // A small matrix must not be allowed more growth, for its size, than one of diameter 1.
   const double hopeless = (n - 1) * gap / (max(1., spdiam) * 0x1p-26);
-  double best = left.sigma, least_growth = 1 / dlamch('S');
+  double best = left.sigma, least_growth = 1 / safe_minimum;
   for (int attempt = 0; attempt < 2; ++attempt) {
     for (Child* child : {&left, &right}) {
       child->factor(n, d, l, ld, pivmin);

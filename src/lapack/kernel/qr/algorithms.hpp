@@ -14,7 +14,7 @@ bool factor_blocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray 
 bool factor_unblocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray work, Progress& progress);
 
 // A sum of products that is smaller may have lost its accuracy by underflow.
-inline constexpr double least_safe_sum = dlamch('S') / dlamch('E');
+inline constexpr double least_safe_sum = safe_minimum / eps;
 
 // QR with its triangular factor, on exactly this many threads if there are any, and without work memory: the
 // other triangle of T serves, so t.ld >= n.

@@ -8,7 +8,7 @@
 namespace lapack {
 namespace {
 
-constexpr double tiny = dlamch('S') / dlamch('E');
+constexpr double tiny = safe_minimum / eps;
 
 // The lengths of x and of (alpha, x). A vector shorter than `tiny` is first divided by that, since subnormal
 // numbers would cost the reflector its accuracy; `back` undoes it.

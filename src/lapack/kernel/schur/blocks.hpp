@@ -10,8 +10,6 @@
 
 namespace lapack::schur {
 
-inline constexpr double ulp = dlamch('P'), safe_minimum = dlamch('S');
-
 // The rows, or the columns, from the first to the last.
 struct Block {
   idx first, last;

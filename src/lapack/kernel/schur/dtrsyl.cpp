@@ -18,7 +18,7 @@ struct Sylvester {
   Direction through_a = op_a == NoTrans ? Upwards : Downwards,
             through_b = op_b == NoTrans ? Downwards : Upwards;
   double small = safe_minimum * (double(m) * double(n)) / ulp;
-  double floor = max(max(small, ulp* dlange('M', m, m, a, nullptr)), ulp* dlange('M', n, n, b, nullptr));
+  double floor = max(max(small, dlange('M', m, m, a, nullptr) * ulp), dlange('M', n, n, b, nullptr) * ulp);
   double scale = 1;
   bool perturbed = false;
 

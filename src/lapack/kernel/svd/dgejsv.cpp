@@ -18,8 +18,8 @@
 namespace lapack {
 namespace {
 
-constexpr double eps = dlamch('E'), sfmin = dlamch('S'), small = sfmin / eps, big = dlamch('O');
-constexpr double root_sfmin = 0x1p-511;
+constexpr double small = safe_minimum / eps, big = dlamch('O');
+constexpr double root_of_minimum = 0x1p-511;
 
 // The upper trapezoid of A, rows x columns, becomes the lower one of B, which may be A.
 void transpose_upper(idx rows, idx columns, CMat a, DMat b) {
@@ -73,7 +73,7 @@ struct Driver {
   double scale = 1, condition = -1, condition1 = -1, condition2 = -1, of_columns = 0, of_rows = 0;
   idx info = 0;  // of the sweeps
 
-  double negligible() const { return drops ? root_sfmin : small; }
+  double negligible() const { return drops ? root_of_minimum : small; }
   DArray tau() const { return work.p; }
   DArray tau2() const { return work.p.from(n + 1); }
   Array<idx> pivots2() const { return iwork.from(n + 1); }
@@ -382,7 +382,7 @@ struct Driver {
     }
     if (right) v(1, 1) = 1;
     if (sva(1) < big * factor) sva(1) /= factor, factor = 1;
-    rank = 1, nonzero = factor < 1 || sva(1) >= sfmin;
+    rank = 1, nonzero = factor < 1 || sva(1) >= safe_minimum;
     return report_trivial(1 / factor);
   }
 
@@ -391,13 +391,13 @@ struct Driver {
     if (columns.infinite) return first_wrong("DGEJSV", {{true, 9}});
     if (std::any_of(sva.p, sva.p + n, [](double x) { return x != x; })) return without_values(NAN);
     if (columns.largest == 0) return without_values(0);
-    subnormal = columns.least <= sfmin, drops |= subnormal;
+    subnormal = columns.least <= safe_minimum, drops |= subnormal;
     if (n == 1) return one_column(columns.scale);
 
     measure_rows(columns);
     // As large as the squares of the lengths may be.
     double from = columns.largest, to = std::sqrt(big / double(n));
-    if (!drops && left && right && columns.least < from / to * root_sfmin) accumulates = true;
+    if (!drops && left && right && columns.least < from / to * root_of_minimum) accumulates = true;
     dlascl('G', 0, 0, from, to, n, 1, {sva.p, n});
     dlascl('G', 0, 0, from, to *= columns.scale, m, n, a);
     drop_tiny_columns();

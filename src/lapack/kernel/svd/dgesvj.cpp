@@ -9,13 +9,13 @@
 namespace lapack {
 namespace {
 
-constexpr double eps = dlamch('E'), sfmin = dlamch('S'), big = dlamch('O');
+constexpr double big = dlamch('O');
 constexpr idx MostSweeps = 30;
 
 // The lengths are made as large as their squares allow. If they are spread too widely for that, the least one
 // is kept from underflow as long as the largest does not overflow.
 double range_factor(const ColumnLengths& lengths, idx n) {
-  const double low = std::sqrt(sfmin / eps), high = std::sqrt(big / double(n));
+  const double low = std::sqrt(safe_minimum / eps), high = std::sqrt(big / double(n));
   const double least = lengths.least, largest = lengths.largest;
   if (largest <= low || least >= high || (least >= low && largest <= high)) return min(big, high / largest);
   if (least >= low) return max(low / least, high / largest);
@@ -53,7 +53,7 @@ struct Driver {
                           is(jobv, 'V') ? columns : mv,
                           part,
                           eps,
-                          sfmin,
+                          safe_minimum,
                           tol,
                           work.from(n + 1)};
       jacobi.run(sweeps, n1);
@@ -80,16 +80,16 @@ struct Driver {
     std::fill_n(work.p, n, 1);
     if (!is(joba, 'G') && n > 64) prepare_triangle();
     JacobiSweeps jacobi{
-        m, n, a, work, sva, mv, v, eps, sfmin, tol, work.from(n + 1), big, std::sqrt(double(n)), 3};
+        m, n, a, work, sva, mv, v, eps, safe_minimum, tol, work.from(n + 1), big, std::sqrt(double(n)), 3};
     const idx sweeps = jacobi.run(MostSweeps);
     jacobi.sort();
 
     idx nonzero = 0, normal = 0;
-    for (idx p = 1; p <= n; ++p) nonzero += sva(p) != 0, normal += sva(p) * scale > sfmin;
+    for (idx p = 1; p <= n; ++p) nonzero += sva(p) != 0, normal += sva(p) * scale > safe_minimum;
     for (idx p = 1; p <= normal && !is(jobu, 'N'); ++p) blas::dscal(m, work(p) / sva(p), a.down(1, p));
     for (idx p = 1; p <= n && mv > 0; ++p)
       blas::dscal(mv, is(jobv, 'A') ? work(p) : 1 / blas::dnrm2(mv, v.down(1, p)), v.down(1, p));
-    if (scale > 1 ? sva(1) < big / scale : scale < 1 && sva(max(normal, 1)) > sfmin / scale)
+    if (scale > 1 ? sva(1) < big / scale : scale < 1 && sva(max(normal, 1)) > safe_minimum / scale)
       blas::dscal(n, scale, sva), scale = 1;
     return finish(
         sweeps > MostSweeps ? MostSweeps - 1 : 0,
@@ -108,7 +108,7 @@ struct Driver {
     if (clears && is(joba, 'U')) dlaset('L', m - 1, n, 0, 0, a.from(2, 1));
     if (n == 1) {
       if (!is(jobu, 'N')) dlascl('G', 0, 0, sva(1), lengths.scale, m, 1, a);
-      return finish(0, {1 / lengths.scale, double(sva(1) >= sfmin)});
+      return finish(0, {1 / lengths.scale, double(sva(1) >= safe_minimum)});
     }
     const double factor = range_factor(lengths, n);
     dlascl('G', 0, 0, 1, factor, n, 1, {sva.p, n});

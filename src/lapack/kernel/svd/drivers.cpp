@@ -116,11 +116,11 @@ IntoRange into_range(const Problem& p) {
 
 // --- the lengths of the work areas, which know nothing of the routes ---
 
-struct Lengths {
+struct LeastAndBest {
   Length least, best;
 };
 
-Lengths of_dgesvd(const Problem& p, bool compresses, bool small) {
+LeastAndBest of_dgesvd(const Problem& p, bool compresses, bool small) {
   const SvdShape &shape = p.shape, inner = compresses ? shape.square() : shape;
   const Length k = shape.k, l = shape.l, usual = max(3 * k + l, 5 * k);
   if (small) return {usual, usual};
@@ -138,7 +138,7 @@ Lengths of_dgesvd(const Problem& p, bool compresses, bool small) {
   return {usual, max(best, usual)};
 }
 
-Lengths of_dgesdd(const SvdShape& shape, char job, bool compresses) {
+LeastAndBest of_dgesdd(const SvdShape& shape, char job, bool compresses) {
   const auto [m, n, tall, order, longer] = shape;
   const Length k = order, l = longer, core = job == 'N' ? 7 * k : 3 * k * k + 4 * k;
   if (k == 0) return {1, 1};
@@ -187,7 +187,7 @@ Info dgesvd(char jobu, char jobvt, idx m, idx n, DMat a, DArray s, DMat u, DMat 
   const idx k = p.shape.k;
   const bool compresses = p.shape.l >= ilaenv(FactorFirst, "DGESVD", jobu, m, n, 0, 0);
   const bool small = 12 * Length{k} + p.shape.l < 160;
-  const Lengths lengths = of_dgesvd(p, compresses, small);
+  const LeastAndBest lengths = of_dgesvd(p, compresses, small);
   if (!small || lwork == -1) work(1) = double(lengths.best);
   if (Info bad = first_wrong("DGESVD", {{lwork != -1 && lwork < lengths.least, 13}})) return bad;
   if (lwork == -1 || k == 0) return 0;
@@ -215,7 +215,7 @@ Info dgesdd(char jobz, idx m, idx n, DMat a, DArray s, DMat u, DMat vt, DArray w
                                         holds(vt, p.right.job != 'O' ? p.rows_of_vt() : 1, 10)}))
     return bad;
   const bool compresses = shape.l >= Length{shape.k} * 11 / 6;
-  const Lengths lengths = of_dgesdd(shape, job, compresses);
+  const LeastAndBest lengths = of_dgesdd(shape, job, compresses);
   work(1) = double(lengths.best);
   if (Info bad = first_wrong("DGESDD", {{lwork != -1 && lwork < lengths.least, 12}})) return bad;
   if (lwork == -1 || shape.k == 0) return 0;

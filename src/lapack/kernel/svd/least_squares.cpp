@@ -77,7 +77,7 @@ Info by_qr_iteration(const Problem& p, const Reduced& r) {
   const idx k = r.shape.k, n = r.shape.n;
   r.shape.form(Right, k, r.a, r.taup, r.rest);
   if (Info failure = dbdsqr(r.uplo(), k, n, 0, p.nrhs, p.s, r.e, r.a, r.a, p.b, r.tauq)) return failure;
-  const double negligible = max((p.rcond < 0 ? dlamch('P') : p.rcond) * p.s(1), dlamch('S'));
+  const double negligible = max((p.rcond < 0 ? ulp : p.rcond) * p.s(1), safe_minimum);
   for (; p.rank < k && p.s(p.rank + 1) > negligible; ++p.rank)
     drscl(p.nrhs, p.s(p.rank + 1), p.b.right(p.rank + 1, 1));
   if (p.rank == 0) return dlaset('A', n, p.nrhs, 0, 0, p.b), 0;
@@ -94,7 +94,7 @@ Info by_division(const Problem& p, const Reduced& r, idx leaf, Array<idx> iwork)
   const idx k = r.shape.k;
   if (p.nrhs == 0) {
     if (Info failure = dbdsqr(r.uplo(), k, 0, 0, 0, p.s, r.e, r.a, r.a, r.a, r.tauq)) return failure;
-    const double negligible = (p.rcond <= 0 || p.rcond >= 1 ? dlamch('E') : p.rcond) * p.s(1);
+    const double negligible = (p.rcond <= 0 || p.rcond >= 1 ? eps : p.rcond) * p.s(1);
     p.rank = std::count_if(p.s.p, p.s.p + k, [&](double value) { return value > negligible; });
     return 0;
   }

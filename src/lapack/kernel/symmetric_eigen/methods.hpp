@@ -138,8 +138,7 @@ Info Selected::by_representations(auto a, Work work, Array<idx> iwork, Array<idx
   return selected_pairs(a, *this, work, iwork, iwork.from(5 * n + 1), true, [&](DArray e, Work rest) {
     const DArray d = rest.take(n);
     blas::xdcopy(n, w, d);
-    const Info failed =
-        all_pairs_by_mrrr(n, d, e, w, z, isuppz, abstol <= 2 * n * dlamch('P'), rest.p, iwork);
+    const Info failed = all_pairs_by_mrrr(n, d, e, w, z, isuppz, abstol <= 2 * n * ulp, rest.p, iwork);
     if (failed) whole_columns();
     else a.apply_q(n, z, rest);
     return failed;

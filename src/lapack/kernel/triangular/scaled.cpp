@@ -8,7 +8,7 @@
 namespace lapack {
 namespace {
 
-constexpr double smallest = dlamch('S') / dlamch('P'), largest = 1 / smallest;
+constexpr double smallest = safe_minimum / ulp, largest = 1 / smallest;
 
 // Column norms beyond `largest` are brought down by a factor that belongs to the whole matrix.
 double scale_of(idx n, CArray cnorm) {

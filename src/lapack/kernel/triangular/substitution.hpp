@@ -20,7 +20,7 @@ inline constexpr idx worth_panels = 8;
 
 // x := x / pivot; by the reciprocal unless that could overflow.
 inline void divide_by_pivot(idx n, double pivot, DVec x) {
-  if (!(std::abs(pivot) < dlamch('S'))) return blas::dscal(n, 1 / pivot, x);
+  if (!(std::abs(pivot) < safe_minimum)) return blas::dscal(n, 1 / pivot, x);
   for (idx i = 1; i <= n; ++i) x(i) /= pivot;
 }
 

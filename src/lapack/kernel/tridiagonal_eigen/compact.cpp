@@ -60,7 +60,7 @@ Info dlaed8(idx icompq, idx& k, idx n, idx qsiz, DArray d, DMat q, Array<idx> in
   for (idx i = 1; i <= n; ++i) d(i) = dlamda(indx(i)), z(i) = w(indx(i));
   const auto column = [&](idx i) { return indxq(indx(i)); };
 
-  const double tolerance = 8 * dlamch('E') * largest_magnitude(n, d);
+  const double tolerance = 8 * eps * largest_magnitude(n, d);
   if (rho * largest_magnitude(n, z) <= tolerance) {
     k = 0;
     for (idx j = 1; j <= n; ++j) perm(j) = column(j);

@@ -73,7 +73,7 @@ struct LastRoot : Equation {
     for (int iteration = 2; iteration <= MostIterations + 1; ++iteration) {
       const double t = z(n) / delta(n), own = z(n) * t, slope = psi_slope + t * t, f = 1 / rho + own + psi;
       const double error = 8 * (-own - psi) + partial_sums - own + 1 / rho + fabs(tau) * slope;
-      if (fabs(f) <= dlamch('E') * error) return true;
+      if (fabs(f) <= eps * error) return true;
       if (iteration > MostIterations) break;
       narrow(f);
       const double left = delta(n - 1), right = delta(n), newton = -f / slope;
@@ -143,7 +143,7 @@ struct InnerRoot : Equation {
       const double own = z(origin) * (z(origin) / delta(origin));
       const double f = others() + own, slope = psi_slope + phi_slope + own_slope();
       const double error = 8 * (phi - psi) + partial_sums + 2 / rho + 3 * fabs(own) + fabs(tau) * slope;
-      if (fabs(f) <= dlamch('E') * error) return true;
+      if (fabs(f) <= eps * error) return true;
       if (iteration > MostIterations) break;
       narrow(f);
       // A step that gained less than a digit changes the interpolation.

@@ -55,7 +55,7 @@ std::array<idx, 4> deflate_and_pack(idx n, idx n1, DArray d, DMat q, Array<idx> 
   for (idx i = 1; i <= n; ++i) indx(i) = indxq(indxc(i));
 
   const double largest_z = largest_magnitude(n, z);
-  const double tolerance = 8 * dlamch('E') * max(largest_magnitude(n, d), largest_z);
+  const double tolerance = 8 * eps * max(largest_magnitude(n, d), largest_z);
   std::array<idx, 4> count{0, 0, 0, n};
   if (!(rho * largest_z <= tolerance)) {
     for (idx j = 1; j <= n; ++j) type(j) = j <= n1 ? UpperRows : LowerRows;

@@ -21,8 +21,6 @@ namespace {
 
 using std::fabs, std::sqrt;
 
-constexpr double Eps = dlamch('E'), Tiny = dlamch('S');
-
 // Some rows of T, counted from the end at which the eigenvalues appear.
 struct Rows {
   idx n;
@@ -65,7 +63,7 @@ struct WithRotations {
   const double* d;
 
   static bool negligible(double e, double above, double below) {
-    return e * e <= (Eps * Eps * fabs(above)) * fabs(below) + Tiny;
+    return e * e <= (eps * eps * fabs(above)) * fabs(below) + safe_minimum;
   }
   DMat record(Rows t) const {
     const idx first = t.top_d() - d + 1;
@@ -85,7 +83,7 @@ struct RootFree {
   static constexpr bool squares = true;
 
   static bool negligible(double e, double above, double below) {
-    return fabs(e) <= Eps * Eps * fabs(above * below) + Tiny;
+    return fabs(e) <= eps * eps * fabs(above * below) + safe_minimum;
   }
   static void step(Rows t) {
     const auto [n, d, e] = t;
@@ -94,7 +92,7 @@ struct RootFree {
     double c = 1, s = 0, gamma = d(n) - shift, p = gamma * gamma;
     for (idx i = n - 1; i >= 1; --i) {
       // A square that underflows has lost its digits, and dividing by c would carry that into large entries.
-      if (p < Tiny * max(1., e(i))) [[unlikely]]
+      if (p < safe_minimum * max(1., e(i))) [[unlikely]]
         p = gamma = 0;
       const double b = e(i), r = p + b, old_c = c, old_gamma = gamma;
       if (i < n - 1) e(i + 1) = s * r;
@@ -142,7 +140,7 @@ Info iterate(const Variant& variant, idx n, DArray d, DArray e) {
     if (Variant::squares)
       for (idx i = first; i < last; ++i) e(i) *= e(i);
     const Rows block(order, block_d, block_e, fabs(d(last)) < fabs(d(first)));
-    const bool converged = diagonalize(variant, block, Eps * Eps * range.scaled, sweeps_left);
+    const bool converged = diagonalize(variant, block, eps * eps * range.scaled, sweeps_left);
     range.undo(order, block_d);
     if (converged) continue;
     if (!Variant::squares) range.undo(order - 1, block_e);
@@ -158,7 +156,7 @@ Info check(std::string_view name, char compz, idx n, DMat z) {
 }  // namespace
 
 idx end_of_block(idx n, CArray d, CArray e, idx row) {
-  while (row < n && e(row) != 0 && !(fabs(e(row)) <= sqrt(fabs(d(row))) * sqrt(fabs(d(row + 1))) * Eps))
+  while (row < n && e(row) != 0 && !(fabs(e(row)) <= sqrt(fabs(d(row))) * sqrt(fabs(d(row + 1))) * eps))
     ++row;
   return row;
 }
