@@ -1,9 +1,8 @@
 // Factorizations on a team, by panels of columns: one thread factors the next panel while the others still
 // update with the last one. A factorization offers two steps, on spans of its columns:
 //
-//   bool factor(Span panel, Worker)                 one thread at a time, from left to right; false ends the
-//   work void update(Span panel, Span columns, Worker)   what a factored panel does to some columns right of
-//   it
+//   bool factor(Span panel, Worker)                 one thread at a time, left to right; false ends the work
+//   void update(Span panel, Span columns, Worker)   what a factored panel does to some columns right of it
 //
 // The caller takes the first `factor`, before there is a team. Both schedules return false when a `factor`
 // did. In both the columns are cut by the size of the team alone, so no result depends on which thread was

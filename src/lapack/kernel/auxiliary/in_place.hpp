@@ -1,4 +1,4 @@
-// A product that takes the place of one factor, as the vectors of an eigenproblem are transformed back.
+// A product that overwrites one of its factors, as when the vectors of an eigenproblem are transformed back.
 #pragma once
 
 #include "base/team.hpp"

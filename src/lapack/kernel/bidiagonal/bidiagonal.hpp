@@ -30,8 +30,8 @@ void change_sides(idx n, idx sqre, DArray d, DArray e, DArray c, DArray s);
 
 // The singular values of [f g; 0 h].
 void dlas2(double f, double g, double h, double& ssmin, double& ssmax);
-// The same with signs, and the rotations of [csl snl; -snl csl] [f g; 0 h] [csr -snr; snr csr] = diag(ssmax,
-// ssmin).
+// The same with signs, and the rotations of
+//   [csl snl; -snl csl] [f g; 0 h] [csr -snr; snr csr] = diag(ssmax, ssmin).
 void dlasv2(double f, double g, double h, double& ssmin, double& ssmax, double& snr, double& csr, double& snl,
             double& csl);
 

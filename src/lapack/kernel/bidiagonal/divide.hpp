@@ -26,8 +26,8 @@ namespace lapack {
 // The values, descending, alone (compq N), with U and VT (I), or with the compact form in q and iq (P).
 Info dbdsdc(char uplo, char compq, idx n, DArray d, DArray e, DMat u, DMat vt, DArray q, Array<idx> iq,
             DArray work, Array<idx> iwork);
-// The tree with leaves of up to msub rows: the centre, nl and nr of each node. Node i has the children 2i,
-// 2i+1.
+// The tree with leaves of up to msub rows: the centre, nl and nr of each node.
+// Node i has the children 2i and 2i + 1.
 void dlasdt(idx n, idx& levels, idx& nodes, Array<idx> centre, Array<idx> nl, Array<idx> nr, idx msub);
 // Its number of levels, or 0 where all is one leaf.
 idx merge_levels(idx n, idx leaf);

@@ -10,7 +10,7 @@ idx place(const TileTable& t, idx row, idx column) {
   return (row - 1) * (2 * t.tiles - row) / 2 + column - 1;
 }
 
-// Who finds a tile finished sees its numbers too.
+// Acquires, so that a thread that finds a tile finished also sees the entries of the matrix in it.
 idx entry(const TileTable& t, idx row, idx column) {
   return __atomic_load_n(reinterpret_cast<const idx*>(&t + 1) + place(t, row, column), __ATOMIC_ACQUIRE);
 }

@@ -53,8 +53,8 @@ Info dstegr(char jobz, char range, idx n, DArray d, DArray e, const double& vl, 
 Info all_pairs_by_mrrr(idx n, DArray d, DArray e, DArray w, DMat z, Array<idx> isuppz, bool tryrac,
                        DArray work, Array<idx> iwork);
 
-// --- the steps of dstemr. Eigenvalue i lies within werr(i) of w(i), and wgap(i) before the next such
-// interval ---
+// --- the steps of dstemr ---
+// Eigenvalue i lies within werr(i) of w(i), and wgap(i) before the next such interval.
 
 // 0 if T is so dominated by its diagonal that it determines its eigenvalues to high relative accuracy.
 Info dlarrr(idx n, CArray d, CArray e);

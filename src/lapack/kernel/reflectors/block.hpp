@@ -69,7 +69,7 @@ struct Reflectors {
   }
 };
 
-// dlarft.
+// T := the triangular factor of the block, as dlarft forms it.
 void triangular_factor(Reflectors h, CArray tau, DMat t, Products products);
 // Completes T, which has the factors of the first steps and of all the others on its diagonal.
 void join_factors(Reflectors h, idx first_steps, DMat t, Products products);

@@ -13,8 +13,8 @@ namespace lapack {
 // sign opposite to alpha's, unless x is zero; that of dlarfp is never negative.
 void dlarfg(idx n, double& alpha, DVec x, double& tau);
 void dlarfp(idx n, double& alpha, DVec x, double& tau);
-// dlarfg for who has the sum of the squares of x in r. The caller still multiplies x by the r that comes
-// back. The sum is used only if `unsafe` is 0.
+// dlarfg for a caller that has the sum of the squares of x in r. The caller still multiplies x by the r that
+// comes back. The sum is used only if `unsafe` is 0.
 void dlarfgn(idx n, double& alpha, DVec x, double& r, double& tau, idx unsafe);
 // unsafe := 1 if some |x(i)| is below the threshold, infinite or NaN, else 0.
 void dcheckvec(idx n, CArray x, double threshold, idx& unsafe);

@@ -83,8 +83,9 @@ Info dlaein(bool rightv, bool noinit, idx n, CMat h, double wr, double wi, DArra
 Info dtrsna(char job, char howmny, Array<const idx> select, idx n, CMat t, CMat vl, CMat vr, DArray s,
             DArray sep, idx mm, idx& m, DMat work, Array<idx> iwork);
 
-// --- equations. A scale below 1 keeps the solution from overflowing; a positive result says that the
-// equation was next to singular and has been perturbed ---
+// --- equations ---
+// A scale below 1 keeps the solution from overflowing; a positive result says that the equation was next to
+// singular and has been perturbed.
 
 // C := X with op(A) X + isgn X op(B) = scale C, for Schur forms A and B.
 Info dtrsyl(char trana, char tranb, idx isgn, idx m, idx n, CMat a, CMat b, DMat c, double& scale);

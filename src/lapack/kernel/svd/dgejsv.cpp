@@ -79,7 +79,7 @@ struct Driver {
   Array<idx> pivots2() const { return iwork.from(n + 1); }
   Array<idx> row_pivots() const { return iwork.from(2 * n + 1); }
 
-  // --- the verbs ---
+  // --- steps that several paths take ---
 
   Info factor_again(idx rows, DMat x) const {
     const Work rest = work.after(2 * n);

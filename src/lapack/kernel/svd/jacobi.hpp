@@ -13,12 +13,16 @@ namespace lapack {
 // sine of the last one. 29: thirty sweeps were not enough.
 Info dgesvj(char joba, char jobu, char jobv, idx m, idx n, DMat a, DArray sva, idx mv, DMat v, DArray work,
             idx lwork);
-// The same on the factor of a pivoted QR factorization, which converges faster. joba: which values to keep (C
-// and E all; F and G, with row pivoting; A down to eps of the largest; R to the first gap), and with E and G
-// a condition number. jobr R: tiny columns may be dropped. jobt T: A may be transposed. jobp P: tiny entries
-// may be raised. The values are sva work(1) / work(2); work(3 .. 7): three condition numbers and two
-// entropies; iwork(1 .. 3): the rank of the factor, how many values are not zero, and whether a column was
-// subnormal.
+// The same on the factor of a pivoted QR factorization, which converges faster.
+//
+//   joba   which values to keep: C and E all; F and G all, with row pivoting; A those down to eps of the
+//          largest; R those up to the first gap. E and G also ask for a condition number
+//   jobr   R: tiny columns may be dropped
+//   jobt   T: A may be transposed
+//   jobp   P: tiny entries may be raised
+//
+// The values are sva work(1) / work(2). work(3 .. 7) gets three condition numbers and two entropies;
+// iwork(1 .. 3) the rank of the factor, how many values are not zero, and whether a column was subnormal.
 Info dgejsv(char joba, char jobu, char jobv, char jobr, char jobt, char jobp, idx m, idx n, DMat a,
             DArray sva, DMat u, DMat v, DArray work, idx lwork, Array<idx> iwork);
 

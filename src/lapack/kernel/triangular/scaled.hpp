@@ -8,8 +8,8 @@
 
 namespace lapack {
 
-// cnorm(j) is the sum of the magnitudes beside the diagonal in column j: taken from the caller when normin
-// is Y, told to him when it is N.
+// cnorm(j) is the sum of the magnitudes beside the diagonal in column j: given by the caller when normin is
+// Y, computed when it is N.
 Info dlatrs(char uplo, char trans, char diag, char normin, idx n, CMat a, DArray x, double& scale,
             DArray cnorm);
 Info dlatps(char uplo, char trans, char diag, char normin, idx n, CArray ap, DArray x, double& scale,
@@ -21,7 +21,7 @@ void sum_columns(const Triangle& a, DArray cnorm);
 bool may_overflow(const Triangle& a, Op op, CArray x, CArray cnorm);
 double solve_carefully(const Triangle& a, Op op, DArray x, DArray cnorm);
 
-// The same without questions asked; returns the scale.
+// dlatrs for any storage, without checks and with cnorm given; returns the scale.
 template <class Storage>
 double solve_scaled(const Storage& a, Op op, DArray x, DArray cnorm) {
   if (may_overflow(a, op, x, cnorm)) return solve_carefully(a, op, x, cnorm);

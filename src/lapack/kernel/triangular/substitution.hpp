@@ -34,7 +34,7 @@ inline void eliminate_rows(Op op, idx count, CVec multipliers, idx k, idx first,
 }
 
 // The threads, or 1 if a factor of that order and width takes less time than a team needs to start.
-inline idx paying(idx threads, idx n, idx width, idx nrhs) {
+inline idx threads_for_solve(idx threads, idx n, idx width, idx nrhs) {
   return double(n) * double(min(width, n) + 8) * double(nrhs) > 1e5 ? threads : 1;
 }
 
