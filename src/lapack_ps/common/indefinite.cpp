@@ -17,7 +17,7 @@ using lapack::WritableTriangle, lapack::ps::Factored;
 
 constexpr int W = Set::lanes;
 constexpr double alpha = 0.6403882032022076;  // (1 + sqrt(17)) / 8
-constexpr double smallest = lapack::dlamch('S');
+using lapack::safe_minimum;
 constexpr auto& level1 = blas::SET::level1;
 constexpr auto& level2 = blas::SET::level2;
 
@@ -109,7 +109,7 @@ INLINE void record(Pivot pivot, Active& active, Array<idx> ipiv, Factored& done)
 // l := x / pivot
 INLINE void divide(idx n, const double* x, double pivot, double* l) {
 #pragma clang fp exceptions(maytrap)
-  if (__builtin_fabs(pivot) < smallest) {  // its reciprocal could overflow
+  if (__builtin_fabs(pivot) < safe_minimum) {  // its reciprocal could overflow
     for (idx i = 0; i < n; ++i) l[i] = x[i] / pivot;
     return;
   }
@@ -122,7 +122,7 @@ INLINE void divide(idx n, const double* x, double pivot, double* l) {
 class Inverse {
  public:
   INLINE Inverse(double low, double beside, double high)
-      : low_(low / beside), high_(high / beside), lift_(__builtin_fabs(beside) < smallest ? 0x1p54 : 1) {
+      : low_(low / beside), high_(high / beside), lift_(__builtin_fabs(beside) < safe_minimum ? 0x1p54 : 1) {
     scale_ = follows_the_blas ? 1 / madd(high_, low_, -1.0) / (beside * lift_)
                               : 1 / madd(low * lift_, high_, -beside * lift_);
   }
@@ -183,7 +183,7 @@ class ByColumns {
     const Range rest = active_.behind(1);
     const double pivot = a(k, k);
     double* const x = &a(rest.first, k);
-    if (__builtin_fabs(pivot) < smallest) {
+    if (__builtin_fabs(pivot) < safe_minimum) {
       for (idx j = rest.first; j <= rest.last; ++j) subtract(stored(j, rest), j, k, a(j, k) / pivot);
     } else if (const double reciprocal = 1 / pivot; follows_the_blas) {
       double* const block = &a(rest.first, rest.first);

@@ -93,7 +93,7 @@ idx eliminate(idx m, idx n, DMat a, Array<idx> ipiv, double scale, idx zero) {
     } else {
       interchange(n, a, K + 1, pivot);
       // The reciprocal of a smaller pivot could overflow.
-      if (__builtin_fabs(value) >= lapack::dlamch('S')) scale = 1 / value;
+      if (__builtin_fabs(value) >= lapack::safe_minimum) scale = 1 / value;
       else
         for (idx i = K + 2; i <= m; ++i) a(i, K + 1) /= value;
     }

@@ -15,7 +15,7 @@ namespace {
 using lapack::Info;
 constexpr int W = Set::lanes;
 constexpr bool FusedSums = W == 8;
-constexpr double eps = lapack::dlamch('E');
+using lapack::eps;
 constexpr idx MostSteps = 400;
 
 INLINE double square(double x) { return x * x; }

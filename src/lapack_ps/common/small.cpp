@@ -15,7 +15,7 @@ INLINE void interchange(idx n, DVec x, DVec y) {
 }
 
 lapack::Info dgetc2(idx n, DMat a, Array<idx> ipiv, Array<idx> jpiv) {
-  constexpr double precision = lapack::dlamch('P'), small = lapack::dlamch('S') / precision;
+  constexpr double small = lapack::safe_minimum / lapack::ulp;
   idx replaced = 0;
   double least = 0;
   const auto keep_off_zero = [&](idx k) {
@@ -33,7 +33,7 @@ lapack::Info dgetc2(idx n, DMat a, Array<idx> ipiv, Array<idx> jpiv) {
         row = n;
       }
     while (row > k && __builtin_fabs(a(row, column)) != largest) --row;
-    if (k == 1) least = max(small, precision * largest);
+    if (k == 1) least = max(small, lapack::ulp * largest);
     if (row != k) interchange(n, a.right(row, 1), a.right(k, 1));
     if (column != k) interchange(n, a.down(1, column), a.down(1, k));
     ipiv(k) = row;

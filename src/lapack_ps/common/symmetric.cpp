@@ -4,13 +4,10 @@
 // their vectors at a 16-byte boundary where all operands allow it; which rows then fall into a vector, and
 // which before or behind, shows in how they are rounded. A reproducibility mode turns that off.
 #include "lapack_ps/symmetric.hpp"
+#include "lapack_ps/common/factor_facts.hpp"
 #include "level2_facts.hpp"
 
 namespace {
-
-#define SET_NAME(set) set,
-enum class Name { PROCESSOR_SETS(SET_NAME) };
-constexpr bool groups_columns = Name::SET != Name::def && Set::lanes != 8;
 
 // Which rows of all operands lie on 16-byte boundaries.
 enum Aligned { Unrelated, OddRows, EvenRows };
