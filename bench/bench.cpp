@@ -140,7 +140,8 @@ void measure(Timed& timed, Timed* other, const std::vector<int>& threads, Isa li
       const double time = timed.seconds(threads[t]);
       r.seconds.push_back(time);
       if (other) r.units.push_back(time / other->seconds(threads[t]));
-      if (other && timed.work() > 0 && other->work() > 0)
+      // A rate in flops is no share of one in bytes.
+      if (other && timed.work() > 0 && other->work() > 0 && (p.flops > 0) == (other->problem.flops > 0))
         r.versus.push_back(timed.work() / other->work() / r.units.back());
       if (p.flops > 0) r.arithmetic.push_back(p.flops / arithmetic_limit(limit_isa, threads[t]) / time);
       if (p.traffic.read + p.traffic.update > 0) r.memory.push_back(memory.seconds(threads[t]) / time);
