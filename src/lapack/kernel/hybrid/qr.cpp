@@ -1,6 +1,7 @@
 // The hybrid QR factorization. It keeps the triangular factor of every panel, and reports no progress.
 #include "lapack/kernel/qr/qr.hpp"
 
+#include "lapack/base/work_area.hpp"
 #include "lapack/kernel/hybrid/columns.hpp"
 #include "lapack/kernel/qr/algorithms.hpp"
 #include "serv/scratch.hpp"
@@ -33,8 +34,8 @@ class QrSteps {
         threads_(threads),
         threshold_(threshold),
         extra_(extra),
-        own_(lwork < needed() ? needed() : 0),
-        blocks_(lwork < needed() ? own_.get() : work.p) {}
+        memory_(needed(), work, lwork),
+        blocks_(memory_ ? memory_.take(needed()) : nullptr) {}
   explicit operator bool() const { return blocks_; }
 
   idx extra() const { return extra_.length; }
@@ -82,7 +83,7 @@ class QrSteps {
   const idx threads_;
   const double threshold_;
   const Extra extra_;
-  const Scratch<double> own_;
+  WorkArea memory_;
   double* const blocks_;
 };
 
