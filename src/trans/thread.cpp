@@ -1,7 +1,7 @@
 // The two matrix copies that run on a team: out of place, and the transposition of a square in place.
 #include <bit>
 
-#include "base/team.hpp"
+#include "serv/helpers.hpp"
 #include "serv/services.hpp"
 #include "trans/kernels.hpp"
 

@@ -156,7 +156,7 @@ void strategies() {
                      {jorv_blas_dgemm_1d_with_copy_0, GivenB},
                      {jorv_blas_dgemm_2d_bcopy, GivenB},
                      {jorv_blas_dgemm_2d_abcopy_abx_m_km_par_p, GivenBoth}};
-  if (parallel(7, [](Team) {}) < 7) return;
+  if (together(7, [](Thread) {}) < 7) return;
   teams = {7};
   for (const Size s : {Size{203, 331, 150}, Size{101, 50, 210}})
     for (const auto [ta, tb, beta] : {std::tuple{NoTrans, Trans, 1.}, {Trans, NoTrans, -2.}})
@@ -182,7 +182,7 @@ void strategies() {
           job.c = {c, s.m};
           if (by_definition)
             return plain::xdgemm(job.ta, job.tb, s.m, s.n, s.k, job.alpha, job.a, job.b, job.beta, job.c);
-          parallel(7, [&](Team team) {
+          together(7, [&](Thread team) {
             GemmDescriptor own = desc;
             if (beta == 1) job.by_address(way.strategy, std::ref(own), plan);
             else blas::run_strategy(job, own, plan, team);

@@ -2,6 +2,7 @@
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/offload.hpp"
 #include "blas/thread/settings.hpp"
+#include "serv/helpers.hpp"
 
 namespace blas {
 namespace {
@@ -40,7 +41,7 @@ void product_on_team(const Product& p, idx threads, GemmClass type) {
   const dgemm_prototype seed = seed_plan(type, p, seed_desc);
   SharedBlock a, b;
   bool memory = true;
-  parallel(threads, [&](Team team) {
+  together(threads, [&](Thread team) {
     if (team.size == 1) return xdgemm_call(p);
     // Every thread plans for itself, which is quicker than a barrier.
     GemmDescriptor desc = seed_desc;

@@ -4,6 +4,7 @@
 #include "base/export.hpp"
 #include "base/pointers.hpp"
 #include "blas/thread/product.hpp"
+#include "serv/helpers.hpp"
 
 // The processor classes that want different plans.
 enum class GemmClass : std::int32_t {
@@ -62,7 +63,7 @@ void plan_one_way(idx m, idx n, dgemm_prototype& plan);
 void dgemm_omp_free_prototype_memory(void*& block) API("jorv_blas_dgemm_omp_free_prototype_memory");
 
 // The calling thread's part of the product. Every thread of the team must come here.
-void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, Team team);
+void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, Thread team);
 // The whole product on the calling thread, `mb` rows at a time.
 template <class Kernel>
 void dgemm_xgemm_external_omp(const Product& p, idx mb, Kernel kernel) {

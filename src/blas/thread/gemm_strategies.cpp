@@ -1,5 +1,7 @@
 // One thread's part of a matrix product, by the plan that the whole team follows. Loops with a barrier in
 // them run over counts that all threads share, never over a thread's own.
+#include <omp.h>
+
 #include "base/edge.hpp"
 #include "blas/thread/gemm_plan.hpp"
 #include "serv/scratch.hpp"
@@ -16,7 +18,7 @@ struct Worker {
   const Product& job;
   GemmDescriptor& desc;
   const dgemm_prototype& plan;
-  Team team;
+  Thread team;
 
   const Span all_rows{0, job.m}, all_columns{0, job.n}, all_depth{0, job.k};
   const Team workers{team.rank, plan.threads};
@@ -189,7 +191,7 @@ Product product_at(void* const* p) {
 
 }  // namespace
 
-void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, Team team) {
+void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, Thread team) {
   const auto* strategy = strategies;
   while (strategy->name != plan.strategy) ++strategy;
   if (!strategy->applies_beta && product.beta != 1) {
@@ -203,7 +205,7 @@ void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prot
 #define EXPORTED(name, applies_beta, ends_with_barrier)                                            \
   EXPORT void jorv_blas_##name(PARAMETERS_13, GemmDescriptor& desc, const dgemm_prototype& plan) { \
     void* const p[]{ARGUMENTS_13};                                                                 \
-    const Team team{omp_get_thread_num(), omp_get_num_threads()};                                  \
+    const Thread team{{omp_get_thread_num(), omp_get_num_threads()}};                              \
     Worker{product_at(p), desc, plan, team}.name();                                                \
     if (ends_with_barrier) team.barrier();                                                         \
   }

@@ -8,6 +8,7 @@
 #include "blas/blas.hpp"
 #include "blas/thread/offload_team.hpp"
 #include "blas/thread/settings.hpp"
+#include "serv/helpers.hpp"
 
 namespace blas {
 namespace {
@@ -100,7 +101,7 @@ OffloadPlan offload_plan(const GemmCall& g) {
   if (!frame) return false;
   Division division;
   bool shared = false;
-  parallel(allowed_threads(), [&](Team team) {
+  together(allowed_threads(), [&](Thread team) {
     if (team.rank == 0) {
       const offload::Shares shares = divide(g, plan, team.size);
       frame.commit(shares);

@@ -7,6 +7,7 @@
 #include "blas/blas.hpp"
 #include "blas/thread/offload_team.hpp"
 #include "blas/thread/settings.hpp"
+#include "serv/helpers.hpp"
 
 namespace blas {
 namespace {
@@ -141,7 +142,7 @@ bool share_out(const Routine& routine, const Call& call) {
   if (!frame) return false;
   SharedCall shared(routine, call);
   bool divided = false;
-  parallel(allowed_threads(), [&](Team team) {
+  together(allowed_threads(), [&](Thread team) {
     if (team.rank == 0) divided = shared.divide(frame, team.size);
     team.barrier();
     if (divided) shared.own_work(team);

@@ -1,8 +1,8 @@
 #include "blas/thread/splitters.hpp"
 
-#include "base/team.hpp"
 #include "blas/blas.hpp"
 #include "blas/thread/settings.hpp"
+#include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 
 namespace blas {

@@ -3,6 +3,7 @@
 #include "blas/thread/offload.hpp"
 #include "blas/thread/product.hpp"
 #include "blas/thread/settings.hpp"
+#include "serv/helpers.hpp"
 
 namespace blas {
 namespace {

@@ -2,6 +2,7 @@
 #include "blas/blas.hpp"
 #include "blas/thread/product.hpp"
 #include "blas/thread/settings.hpp"
+#include "serv/helpers.hpp"
 
 namespace blas {
 namespace {
@@ -74,7 +75,7 @@ bool update_by_depth(Uplo uplo, Op trans, idx n, idx k, idx threads, double alph
   auto* const results =
       static_cast<double*>(serv::malloc(std::uint64_t(threads - 1) * n * n * sizeof(double), 128));
   if (serv::check_ptr(results, "syrk")) return false;
-  parallel(threads, [&](Team team) {
+  together(threads, [&](Thread team) {
     const Span depth = share(k, team);
     const DMat own = team.rank == 0 ? c : DMat{results + (team.rank - 1) * n * n, n};
     xdsyrk(uplo, trans, n, depth.n, alpha, block(trans, a, 0, depth.from), team.rank == 0 ? beta : 0, own);

@@ -1,9 +1,9 @@
 // Triangular solves and products on all cores: the right-hand sides are independent, so each thread takes
 // some of them and reads the whole triangle.
-#include "base/team.hpp"
 #include "blas/blas.hpp"
 #include "blas/thread/offload.hpp"
 #include "blas/thread/settings.hpp"
+#include "serv/helpers.hpp"
 
 namespace blas {
 namespace {

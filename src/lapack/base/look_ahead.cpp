@@ -14,7 +14,7 @@ Span QueuedPanels::columns(idx panel) const {
   return {from, min(nb, (panel <= factored_ ? factored : n) - from)};
 }
 
-PanelTask QueuedPanels::join(Team team) {
+PanelTask QueuedPanels::join(Thread team) {
   // The threads own single panels in turn, so a task never joins panels by who was faster. A shared panel for
   // each thread evens out their work.
   if (team.rank == 0) dag1d_init(team.size, count_, factored_, 1, team.size, queue());

@@ -1,8 +1,8 @@
 // The spin lock under which the services settle what is settled once.
 #include <atomic>
 
-#include "base/waiting.hpp"
 #include "serv/services.hpp"
+#include "serv/waiting.hpp"
 
 namespace serv {
 namespace {

@@ -4,8 +4,7 @@
 #include <array>
 #include <atomic>
 #include <limits>
-
-#include "base/team.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 

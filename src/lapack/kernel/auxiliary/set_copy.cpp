@@ -1,7 +1,7 @@
 // Fills, copies and conversions. Large ones are shared among threads by columns.
-#include "base/team.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
+#include "serv/helpers.hpp"
 #include "serv/sets.hpp"
 
 namespace lapack {

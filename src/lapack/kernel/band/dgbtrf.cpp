@@ -12,6 +12,7 @@
 #include "lapack/kernel/lu/factorization.hpp"
 #include "lapack/kernel/lu/lu.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
+#include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 
 namespace lapack {
@@ -51,7 +52,7 @@ class BandLu {
     const idx height = min(kl_ + nb, m_);
     const Scratch<double> memory(2 * height * nb);
     if (!memory) return by_columns();
-    parallel(threads, [&](Team team) {
+    together(threads, [&](Thread team) {
       for (const Span columns : Steps{{0, min(m_, n_)}, nb}) {
         const BandBlock panel{
             columns.from, min(kl_ + columns.n, m_ - columns.from), columns, {memory.get(), height}};

@@ -14,14 +14,15 @@
 #include <cstdint>
 #include <memory>
 
-#include "base/waiting.hpp"
 #include "blas/blas.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/band_reduction/band_reduction.hpp"
 #include "lapack/kernel/band_reduction/layers.hpp"
 #include "lapack/kernel/reflectors/reflectors.hpp"
 #include "lapack_ps/bulge.hpp"
+#include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
+#include "serv/waiting.hpp"
 
 namespace lapack {
 namespace {
@@ -87,7 +88,7 @@ struct Chase {
     const Scratch<double> memory(threads * each + (q.p ? (kd + 1) * n + Layers::buffer_length(n, n, kd) : 0));
     if (!marks || !memory) return false;
     std::uninitialized_default_construct_n(marks.get(), threads);
-    parallel(threads, [&](Team team) {
+    together(threads, [&](Thread team) {
       const DArray work = memory.get() + team.rank * each, tau = memory.get() + threads * each;
       if (!q.p) return run({1, n - 2}, team, marks.get(), work, [](auto...) {});
       const DMat v{tau.p + n, n};

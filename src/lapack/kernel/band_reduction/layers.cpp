@@ -2,6 +2,7 @@
 #include "blas/blas.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/band_reduction/band_reduction.hpp"
+#include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 
 namespace lapack {
@@ -32,7 +33,7 @@ void Layers::apply(idx layer, idx rows, DMat q, DMat x) const {
   blas::xdgemm(NoTrans, Trans, rows, columns, k, 1, x, v(layer), 1, q);
 }
 
-void Layers::multiply(Team team, CArray tau, CMat sweeps, DMat q) const {
+void Layers::multiply(Thread team, CArray tau, CMat sweeps, DMat q) const {
   for (idx layer = 1 + team.rank; layer <= count(); layer += team.size) build(layer, tau, sweeps, products());
   team.barrier();
   // Half of what a layer meets is still in the second cache from the layer before.
@@ -46,7 +47,7 @@ static void multiply_q(idx n, idx m, idx kd, CArray tau, CMat v, DMat q, DArray 
   if (n < 1 || m < 2) return;
   const Scratch<double> buffer(Layers::buffer_length(n, m, kd));
   const Layers layers{n, m, kd, buffer.get()};
-  parallel(min(threads, n / 32), [&](Team team) {
+  together(min(threads, n / 32), [&](Thread team) {
     if (buffer) return layers.multiply(team, tau, v, q);
     const Span rows = deal(n, team, 8);
     for (idx layer = 1; layer <= layers.count(); ++layer)

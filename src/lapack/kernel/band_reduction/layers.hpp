@@ -13,7 +13,7 @@
 // in its own layer or the one below. So Q may take the layers from the bottom up, each as one block I + W V'.
 #pragma once
 
-#include "base/team.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 
@@ -36,7 +36,7 @@ struct Layers {
   void build(idx layer, CArray tau, CMat sweeps, DArray work) const;
   void apply(idx layer, idx rows, DMat q, DMat x) const;
   // The team builds the layers side by side, and then each thread applies all of them to its own rows.
-  void multiply(Team team, CArray tau, CMat sweeps, DMat q) const;
+  void multiply(Thread team, CArray tau, CMat sweeps, DMat q) const;
 };
 
 // C := C (I - tau v v') for m rows; `work` holds m numbers.

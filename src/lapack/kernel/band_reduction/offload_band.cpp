@@ -4,12 +4,12 @@
 //
 // The host fetches only the columns that leave the rest, so its own rest stays as the caller gave it. It
 // keeps V and X of every panel: when the card fails, these bring that rest up to date, and the host goes on.
-#include "base/waiting.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/band_reduction/two_stages.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
 #include "offload/card.hpp"
 #include "offload/frame.hpp"
+#include "serv/waiting.hpp"
 
 namespace lapack {
 namespace {

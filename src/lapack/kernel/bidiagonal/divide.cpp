@@ -9,6 +9,7 @@
 #include "lapack/kernel/norms/norms.hpp"
 #include "lapack/kernel/rotations/rotations.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 namespace {
@@ -58,7 +59,7 @@ Info with_vectors(bool lower, idx n, idx leaf, DArray d, DArray e, DMat u, DMat 
   sort_values(n, d, iwork);
   dlaswp(n, vt, 1, n - 1, iwork);
   if (lower) blas::dscal(n - 1, -1, s);
-  parallel(threads_for_order(n), [&](Team team) {
+  together(threads_for_order(n), [&](Thread team) {
     const Span rows = deal(n, team, 8);
     for (idx i = 1; i < n; ++i)
       if (iwork(i) != i) blas::xdswap(rows.n, u.down(rows.from + 1, i), u.down(rows.from + 1, iwork(i)));

@@ -3,6 +3,7 @@
 #include "blas/blas.hpp"
 #include "lapack/kernel/bidiagonal/merge.hpp"
 #include "lapack/kernel/rotations/rotations.hpp"
+#include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 
 namespace lapack {

@@ -8,6 +8,7 @@
 
 #include "blas/blas.hpp"
 #include "lapack/kernel/bidiagonal/merge.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 namespace {

@@ -1,10 +1,11 @@
 // The Cholesky factorization in full storage: left-looking on one thread, by groups of tiles on a team.
-#include "base/waiting.hpp"
 #include "lapack/kernel/cholesky/cholesky.hpp"
 #include "lapack/kernel/cholesky/factorization.hpp"
 #include "lapack/kernel/cholesky/tile_table.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
+#include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
+#include "serv/waiting.hpp"
 
 namespace lapack {
 namespace {
@@ -39,7 +40,7 @@ class Tiles {
   }
 
   bool factor_on_a_team(idx threads) {
-    parallel(threads, [&](Team team) {
+    together(threads, [&](Thread team) {
       for (Group group; claim(group);)
         if (!take_stage(group, {team.rank, true})) commits_.stop();
     });

@@ -8,6 +8,7 @@
 #include "lapack/kernel/cholesky/cholesky.hpp"
 #include "lapack/kernel/cholesky/factorization.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
+#include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 
 namespace lapack {

@@ -6,6 +6,7 @@
 // no left rotation will touch again wait for the rotations of several columns.
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/generalized/pencil.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 namespace {

@@ -5,10 +5,10 @@
 #include <optional>
 #include <utility>
 
-#include "base/team.hpp"
 #include "lapack/kernel/generalized/generalized.hpp"
 #include "lapack/kernel/schur/products.hpp"
 #include "lapack/kernel/schur/turns.hpp"
+#include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 
 namespace lapack::schur {

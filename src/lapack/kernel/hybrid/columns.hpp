@@ -9,6 +9,7 @@
 
 #include "lapack/kernel/hybrid/driver.hpp"
 #include "offload/frame.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack::hybrid {
 

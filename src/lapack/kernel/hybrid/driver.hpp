@@ -11,9 +11,10 @@
 //                                              The only one that takes the device layer's lock itself
 #pragma once
 
-#include "base/waiting.hpp"
 #include "lapack/base/worker.hpp"
 #include "lapack/kernel/hybrid/transfers.hpp"
+#include "serv/helpers.hpp"
+#include "serv/waiting.hpp"
 
 namespace lapack::hybrid {
 
@@ -53,7 +54,7 @@ class Driver {
     dag_.first_column_is_done();
     for (idx k = 1; k <= dag_.cards(); ++k)
       if (dag_.card(k).has_bundle() && !routine_.send_factor(sites_[k], 0, 0)) dag_.do_without_cards();
-    parallel(threads, [&](Team team) { take_tasks(team.rank); });
+    together(threads, [&](Thread team) { take_tasks(team.rank); });
     return !commits_.stopped();
   }
 

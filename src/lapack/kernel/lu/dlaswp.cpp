@@ -1,5 +1,5 @@
-#include "base/team.hpp"
 #include "lapack/kernel/lu/lu.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 namespace {

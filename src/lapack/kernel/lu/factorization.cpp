@@ -6,6 +6,7 @@
 #include "blas/blas.hpp"
 #include "lapack/kernel/lu/lu.hpp"
 #include "lapack_ps/lu.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 namespace {
@@ -88,7 +89,7 @@ void LuFactorization::interchange(Span steps, Span columns) const {
 void LuFactorization::interchange_left(idx end, idx nb, idx threads) const {
   const idx steps = min(m, n);
   std::atomic<idx> taken = 0;
-  parallel(threads, [&](Team) {
+  together(threads, [&](Thread) {
     for (idx from; (from = taken.fetch_add(nb)) < end;) {
       const idx right = min(from + nb, end);
       interchange({right, steps - right}, {from, right - from});

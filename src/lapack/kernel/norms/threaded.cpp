@@ -1,9 +1,9 @@
 // Norms of large matrices: every thread takes the norm of some columns or rows.
 #include <cmath>
 
-#include "base/team.hpp"
 #include "lapack/kernel/norms/norms.hpp"
 #include "lapack_ps/norms.hpp"
+#include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 
 namespace lapack {

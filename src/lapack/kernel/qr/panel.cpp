@@ -13,6 +13,7 @@
 #include "lapack/kernel/qr/algorithms.hpp"
 #include "lapack/kernel/qr/qr.hpp"
 #include "lapack_ps/qr.hpp"
+#include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 
 namespace lapack {
@@ -163,7 +164,7 @@ void factor_panel(idx m, idx n, DMat a, DArray tau, DMat t, idx threads, double 
   const idx k = min(m, n);
   if (k <= 0) return;
   Crew crew;
-  parallel(min(threads, Crew::most), [&](Team team) {
+  together(min(threads, Crew::most), [&](Thread team) {
     const Products products{true, team, &crew};
     by_halves(m, k, a, tau, t, max(threshold, least_safe_sum), products);
     apply_block(Left, Trans, {QR, m, k, a}, t, n - k, a.from(1, k + 1), t.from(k + 1, 1), products);

@@ -13,7 +13,7 @@ CMat behind(Op op, CMat a, idx rows, idx columns) {
 }
 
 // Not inlined, for its callers recurse and its frame is large.
-[[gnu::noinline]] void add_by_crew(Team team, Crew& crew, Op ta, Op tb, idx m, idx n, Span own, CMat a,
+[[gnu::noinline]] void add_by_crew(Thread team, Crew& crew, Op ta, Op tb, idx m, idx n, Span own, CMat a,
                                    CMat b, DMat c) {
   constexpr idx tile = 64;
   alignas(64) double piece[tile * tile];

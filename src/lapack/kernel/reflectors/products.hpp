@@ -1,7 +1,7 @@
 // The matrix products that blocks of reflectors are made of, and who computes them.
 #pragma once
 
-#include "base/team.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 
@@ -15,8 +15,8 @@ struct Crew {
 };
 
 struct Products {
-  bool alone = false;  // keeps even large products from the threaded BLAS, as every member of a team must
-  Team team{0, 1};     // of a crew
+  bool alone = false;   // keeps even large products from the threaded BLAS, as every member of a team must
+  Thread team{{0, 1}};  // of a crew
   Crew* crew = nullptr;
 
   bool leads() const { return team.rank == 0; }
@@ -35,7 +35,7 @@ struct Products {
 // One thread's view of a team that applies reflectors to many lines: either it has its own lines and its own
 // work area, or it belongs to a crew, which has all lines and one work area.
 struct Member {
-  Team team;
+  Thread team;
   Products products;
 
   bool in_crew() const { return products.crew != nullptr; }
@@ -53,8 +53,9 @@ struct Sharing {
   template <class Body>
   void run(Body body) const {
     Crew crew;
-    parallel(threads,
-             [&](Team team) { body(Member{team, as_crew ? Products{true, team, &crew} : Products{true}}); });
+    together(threads, [&](Thread team) {
+      body(Member{team, as_crew ? Products{true, team, &crew} : Products{true}});
+    });
   }
 };
 

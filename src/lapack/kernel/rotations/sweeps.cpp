@@ -2,10 +2,10 @@
 
 #include <utility>
 
-#include "base/team.hpp"
 #include "blas/blas.hpp"
 #include "lapack/kernel/rotations/rotations.hpp"
 #include "lapack_ps/sweeps.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 namespace {

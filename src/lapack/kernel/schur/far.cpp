@@ -1,8 +1,8 @@
 // The matrix products of the multishift QR iteration, which are most of its work.
-#include "base/team.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/schur/iteration.hpp"
 #include "lapack/kernel/schur/products.hpp"
+#include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 
 namespace lapack::schur {

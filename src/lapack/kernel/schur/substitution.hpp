@@ -9,12 +9,12 @@
 
 #include <span>
 
-#include "base/team.hpp"
 #include "lapack/base/work_area.hpp"
 #include "lapack/kernel/schur/complex.hpp"
 #include "lapack/kernel/schur/products.hpp"
 #include "lapack/kernel/schur/schur.hpp"
 #include "lapack/kernel/schur/sylvester.hpp"
+#include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 
 namespace lapack::schur {
@@ -230,7 +230,7 @@ class Substitution {
     const idx ld = padded(n_), each = 2 * ld * Group;
     const Scratch<double> memory(threads * each);
     if (!memory) return false;
-    parallel(threads, [&](Team team) {
+    together(threads, [&](Thread team) {
       const DMat x{memory.get() + team.rank * each, ld};
       Vector mine[Group], others[Group];
       for (Queue queue{*this, {form_.s, rows, direction()}}; queue.blocks != nullptr;) {

@@ -1,6 +1,5 @@
 // The drivers of the generalized problem. With B = L L' it becomes a standard one for C = inv(L) A inv(L'),
 // or L' A L for the types 2 and 3, and an eigenvector y of that gives x = inv(L') y, or L y for type 3.
-#include "base/team.hpp"
 #include "blas/blas.hpp"
 #include "lapack/base/worker.hpp"
 #include "lapack/kernel/band_reduction/band_reduction.hpp"
@@ -9,6 +8,7 @@
 #include "lapack/kernel/symmetric_eigen/symmetric_eigen.hpp"
 #include "lapack/kernel/symmetric_reduction/symmetric_reduction.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 namespace {

@@ -3,9 +3,9 @@
 
 #include <cmath>
 
-#include "base/team.hpp"
 #include "lapack/base/machine.hpp"
 #include "lapack/kernel/triangular/storage.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 

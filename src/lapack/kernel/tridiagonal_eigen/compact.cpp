@@ -8,6 +8,7 @@
 // through the records of their ancestors.
 #include "lapack/kernel/tridiagonal_eigen/rank_one.hpp"
 #include "lapack/kernel/tridiagonal_eigen/tridiagonal_eigen.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 

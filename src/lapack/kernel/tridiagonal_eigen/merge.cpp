@@ -8,6 +8,7 @@
 //   [   0     x     x   ]   n2 rows
 #include "lapack/kernel/tridiagonal_eigen/rank_one.hpp"
 #include "lapack/kernel/tridiagonal_eigen/tridiagonal_eigen.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 namespace {

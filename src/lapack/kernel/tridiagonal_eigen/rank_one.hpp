@@ -13,6 +13,7 @@
 #include "lapack/kernel/auxiliary/merging.hpp"
 #include "lapack/kernel/auxiliary/order.hpp"
 #include "lapack/kernel/tridiagonal_eigen/secular.hpp"
+#include "serv/helpers.hpp"
 
 namespace lapack {
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "level1_facts.hpp"
+#include "serv/helpers.hpp"
 
 namespace {
 

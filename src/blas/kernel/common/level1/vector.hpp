@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blas/kernel/common/level1/together.hpp"
+#include "serv/helpers.hpp"
 
 namespace {
 
