@@ -57,6 +57,10 @@ struct Cores {
 bool may_count_cores();
 // What the system itself tells; all 0 when it tells nothing sound.
 Cores listed_cores();
+// How many processors a team of the calling thread can really keep busy now: those that the process may run
+// on, or fewer where a container has a quota of processor time. 0 when the system doesn't tell. Costs some 10
+// ns, so each call can ask.
+std::int32_t usable_processors();
 // Calls visit(context) on each processor in turn, then gives the calling thread its own processors back.
 void on_each_processor(void (*visit)(void* context), void* context);
 

@@ -1,8 +1,12 @@
 // The message catalogs of Linux, and its description of the machine.
 #include <gtest/gtest.h>
+#include <omp.h>
+#include <sched.h>
 
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 
 #include "platform/linux/processors.hpp"
 #include "serv/services.hpp"
@@ -54,6 +58,58 @@ TEST(Linux, MachineFromItsDescription) {
   };
   EXPECT_EQ(read(32, "16"), (Answers{32, 16, 2}));
   EXPECT_EQ(read(32, "8"), (Answers{0, 0, 0}));  // contradicts itself
+}
+
+// The least quota of a group and all above it counts, in either version of control groups.
+TEST(Linux, QuotaOfProcessorTime) {
+  struct Row {
+    const char* groups;
+    std::vector<std::pair<std::string, const char*>> files;  // below the folder where groups are mounted
+    int quota;
+  };
+  const char* version1 = "9:name=systemd:/\n4:cpuset:/x\n1:cpuacct,cpu:/a/b\n0::/a/b\n";
+  const char* version2 = "0::/a/b\n";
+  for (const Row& row : std::initializer_list<Row>{
+           {version2, {}, 0},
+           {version2, {{"a/b/cpu.max", "max 100000\n"}}, 0},
+           {version2, {{"a/b/cpu.max", "150000 100000\n"}, {"cpu.max", "max 100000\n"}}, 2},
+           {version2, {{"a/b/cpu.max", "400000 100000\n"}, {"a/cpu.max", "50000 100000\n"}}, 1},
+           {version2, {{"cpu.max", "300000 100000\n"}}, 3},  // a container sees its own group as the root
+           {version1, {{"cpu/a/b/cpu.cfs_quota_us", "-1\n"}, {"cpu/a/b/cpu.cfs_period_us", "100000\n"}}, 0},
+           {version1, {{"cpu/cpu.cfs_quota_us", "200000\n"}, {"cpu/cpu.cfs_period_us", "50000\n"}}, 4},
+       }) {
+    std::string root = testing::TempDir() + "groupsXXXXXX";
+    ASSERT_TRUE(mkdtemp(root.data()));
+    for (const auto& [name, text] : row.files) {
+      const std::filesystem::path file = root + '/' + name;
+      std::filesystem::create_directories(file.parent_path());
+      std::ofstream(file) << text;
+    }
+    std::string groups = row.groups;
+    std::FILE* file = fmemopen(groups.data(), groups.size(), "r");
+    EXPECT_EQ(platform::read_quota(file, root.c_str()), row.quota) << testing::PrintToString(row.files);
+    std::fclose(file);
+    std::filesystem::remove_all(root);
+  }
+}
+
+// A thread with a place of its own tells nothing about where its helpers run.
+TEST(Linux, UsableProcessors) {
+  const auto on = [](int processors) {
+    return in_child({}, [=] {
+      const int all = omp_get_num_procs();  // the runtime's count is as old as its start
+      cpu_set_t own, some;
+      sched_getaffinity(0, sizeof own, &own);
+      CPU_ZERO(&some);
+      for (int i = 0, left = processors; i < CPU_SETSIZE && left > 0; ++i)
+        if (CPU_ISSET(i, &own)) CPU_SET(i, &some), --left;
+      sched_setaffinity(0, sizeof some, &some);
+      return Answers{platform::usable_processors(), all};
+    });
+  };
+  const int all = on(CPU_SETSIZE).at(1), quota = on(CPU_SETSIZE).at(0);
+  EXPECT_EQ(on(1).at(0), quota);
+  EXPECT_EQ(on(2).at(0), std::min({2, all, quota}));
 }
 
 }  // namespace

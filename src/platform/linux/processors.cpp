@@ -1,14 +1,18 @@
 // What the kernel tells of the processors, and how it moves a thread among them.
 #include "platform/linux/processors.hpp"
 
+#include <immintrin.h>
 #include <omp.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <bit>
 #include <climits>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <initializer_list>
 #include <iterator>
 
 namespace platform {
@@ -22,6 +26,59 @@ struct Mask {
 long get_affinity(Mask& mask) { return syscall(SYS_sched_getaffinity, 0, sizeof mask, &mask); }
 bool set_affinity(const Mask& mask, long length) {
   return syscall(SYS_sched_setaffinity, 0, length, &mask) == 0;
+}
+
+struct Answer {
+  std::uint64_t time;  // 0: none
+  int32_t processors;
+};
+__attribute__((tls_model("initial-exec"))) constinit thread_local Answer last{0, 0};
+
+// Those on which the helpers of this thread run; 0 when unknown.
+int32_t allowed_processors() {
+  Mask own{};
+  const int32_t all = omp_get_num_procs();
+  if (get_affinity(own) <= 0) return all;
+  int32_t n = 0;
+  for (const unsigned char byte : own.bits) n += std::popcount(byte);
+  // A thread that was given its own place tells nothing about those of its helpers.
+  const bool has_own_place = n == 1 || omp_get_proc_bind() != omp_proc_bind_false;
+  return has_own_place ? all : std::min(n, all);
+}
+
+// The quota of one control group, in processors; 0 for none. Its files hold that time and the period for it.
+double quota_of(const char* group, std::initializer_list<const char*> files) {
+  char text[128];
+  std::size_t length = 0;
+  for (const char* name : files) {
+    char path[4096];
+    std::snprintf(path, sizeof path, "%s/%s", group, name);
+    std::FILE* file = std::fopen(path, "re");
+    if (!file) return 0;
+    length += std::fread(text + length, 1, sizeof text - 1 - length, file);
+    std::fclose(file);
+  }
+  text[length] = '\0';
+  double time, period;
+  return std::sscanf(text, "%lf %lf", &time, &period) == 2 && time > 0 && period > 0 ? time / period : 0;
+}
+
+// Whether the controller of processor time is in a list such as "cpu,cpuacct:/group".
+bool names_cpu(const char* list) {
+  for (;; ++list) {
+    const std::size_t length = std::strcspn(list, ",:");
+    if (length == 3 && std::strncmp(list, "cpu", 3) == 0) return true;
+    list += length;
+    if (*list != ',') return false;
+  }
+}
+
+int32_t own_quota() {
+  std::FILE* groups = std::fopen("/proc/self/cgroup", "re");
+  if (!groups) return 0;
+  const int32_t quota = read_quota(groups, "/sys/fs/cgroup");
+  std::fclose(groups);
+  return quota;
 }
 
 }  // namespace
@@ -41,6 +98,44 @@ void on_each_processor(void (*visit)(void* context), void* context) {
     if (set_affinity(one, length)) visit(context);
   }
   set_affinity(own, length);
+}
+
+// A line for each hierarchy: its number, its controllers and the group there. Version 2 has one hierarchy,
+// whose line names no controllers.
+int32_t read_quota(std::FILE* groups, const char* root) {
+  char line[2048], folder[sizeof line + 256];
+  double least = 0;
+  while (std::fgets(line, sizeof line, groups)) {
+    char* controllers = std::strchr(line, ':');
+    char* group = controllers ? std::strchr(controllers + 1, ':') : nullptr;
+    if (!group) continue;
+    const bool version2 = group == controllers + 1, version1 = names_cpu(controllers + 1);
+    if (!version1 && !version2) continue;
+    ++group;
+    group[std::strcspn(group, "\n")] = '\0';
+    std::snprintf(folder, sizeof folder, "%s%s%s", root, version1 ? "/cpu" : "", group);
+    // Each group above has its say. In a container the upper ones may be out of sight.
+    const std::size_t top = std::strlen(folder) - std::strlen(group);
+    for (char* end = folder + std::strlen(folder); end; end = std::strrchr(folder + top, '/')) {
+      *end = '\0';
+      const double quota = version1 ? quota_of(folder, {"cpu.cfs_quota_us", "cpu.cfs_period_us"})
+                                    : quota_of(folder, {"cpu.max"});
+      if (quota > 0 && (least == 0 || quota < least)) least = quota;
+    }
+  }
+  return static_cast<int32_t>(std::ceil(std::min(least, 1e9)));
+}
+
+int32_t usable_processors() {
+  // Asking the system takes a microsecond or more, so a thread does it once in some 10 milliseconds.
+  constexpr std::uint64_t Ticks = std::uint64_t{1} << 25;
+  const std::uint64_t now = __rdtsc();
+  if (last.time != 0 && now - last.time < Ticks) return last.processors;
+  const Uncancelled whole;
+  static const int32_t quota = own_quota();
+  const int32_t allowed = allowed_processors();
+  last = {now, quota > 0 && allowed > 0 ? std::min(quota, allowed) : std::max(quota, allowed)};
+  return last.processors;
 }
 
 Cores read_cpuinfo(std::FILE* text) {

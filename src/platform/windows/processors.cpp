@@ -1,6 +1,8 @@
 // The processors of the process's own group, and how a thread moves among them.
 #include <windows.h>
 
+#include <bit>
+
 #include "platform/platform.hpp"
 
 namespace platform {
@@ -20,6 +22,12 @@ DWORD_PTR move_to(DWORD_PTR processors) {
 }
 
 }  // namespace
+
+// A process that spans several groups of processors is told none.
+std::int32_t usable_processors() {
+  DWORD_PTR own, all;
+  return GetProcessAffinityMask(GetCurrentProcess(), &own, &all) ? std::popcount(own) : 0;
+}
 
 bool may_count_cores() { return all_processors() != 0; }
 
