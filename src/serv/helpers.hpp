@@ -27,6 +27,9 @@ class Helpers {
   // This thread runs parts, in a region or alone: what it calls takes no team.
   __attribute__((tls_model("initial-exec"))) static inline constinit thread_local bool busy = false;
 
+  // Tests hear by it into how many parts each call is cut.
+  static void watch(void (*hear)(idx parts));
+
   // Runs lead(Helpers&) on the calling thread, all of it as if it were a part.
   template <class Body>
   static void gather(idx parts, double work, Body&& lead) {

@@ -11,8 +11,6 @@
 // program, which holds the library's objects.
 void* symbol(const std::string& name);
 std::vector<std::string> exported_names();
-// The same of the OpenMP runtime, also where the program has a function of that name.
-void* openmp_symbol(const char* name);
 
 bool set_variable(const std::string& setting);  // "NAME=value"
 int current_processor();

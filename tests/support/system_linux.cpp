@@ -15,7 +15,6 @@
 #include "support/system.hpp"
 
 void* symbol(const std::string& name) { return dlsym(RTLD_DEFAULT, name.c_str()); }
-void* openmp_symbol(const char* name) { return dlsym(RTLD_NEXT, name); }
 
 std::vector<std::string> exported_names() {
   Dl_info library;

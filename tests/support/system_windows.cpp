@@ -111,9 +111,6 @@ void* symbol(const std::string& name) {
   return reinterpret_cast<void*>(GetProcAddress(GetModuleHandleA(nullptr), name.c_str()));
 }
 std::vector<std::string> exported_names() { return exported_names(GetModuleHandleA(nullptr)); }
-void* openmp_symbol(const char* name) {
-  return reinterpret_cast<void*>(GetProcAddress(GetModuleHandleA("libomp.dll"), name));
-}
 
 bool set_variable(const std::string& setting) {
   const std::size_t equals = setting.find('=');

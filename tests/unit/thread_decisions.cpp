@@ -6,20 +6,10 @@
 
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/splitters.hpp"
+#include "serv/helpers.hpp"
 #include "serv/services.hpp"
 #include "support/processors.hpp"
 #include "support/system.hpp"
-
-namespace {
-std::vector<int> teams_asked;
-}
-
-// The compiler tells OpenMP's runtime through this function how many threads a region wants.
-extern "C" void __kmpc_push_num_threads(void* place, int thread, int wanted) {
-  teams_asked.push_back(wanted);
-  reinterpret_cast<void (*)(void*, int, int)>(openmp_symbol("__kmpc_push_num_threads"))(place, thread,
-                                                                                        wanted);
-}
 
 extern "C" double jorv_blas_ddot_omp(idx threads, const idx* n, const double* x, const idx* incx,
                                      const double* y, const idx* incy);
@@ -27,6 +17,8 @@ extern "C" double jorv_blas_ddot_omp(idx threads, const idx* n, const double* x,
 namespace {
 
 using namespace blas;
+
+std::vector<int> teams;  // the sizes of those that the calls so far have taken
 
 bool runs_avx2() { return __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma"); }
 
@@ -89,9 +81,10 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
       const UseCpu use(cpu_of_code(row.code));
       serv::set_num_threads_local(row.threads);
       serv::set_dynamic(row.adjusts);
+      Helpers::watch([](idx parts) { teams.push_back(int(parts)); });
       row.call();
-      teams_asked.insert(teams_asked.begin(), row.code);  // a child that crashed answers nothing at all
-      return teams_asked;
+      teams.insert(teams.begin(), row.code);  // a child that crashed answers nothing at all
+      return teams;
     });
     ASSERT_FALSE(asked.empty()) << "case " << &row - cases;
     EXPECT_EQ(std::vector(asked.begin() + 1, asked.end()), row.teams) << "case " << &row - cases;
