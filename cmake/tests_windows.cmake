@@ -25,6 +25,7 @@ set_target_properties(jorv_msg PROPERTIES PREFIX "" LINKER_LANGUAGE CXX LIBRARY_
 add_dependencies(windows_hosts jorv_msg qolt_native)
 add_dependencies(windows_routines qolt_native)
 
+add_test(NAME dll_names COMMAND ${CMAKE_SOURCE_DIR}/tests/windows/check-names $<TARGET_FILE:qolt_native>)
 set(LINUX_BUILD ${CMAKE_SOURCE_DIR}/build/release CACHE PATH "Where the library for Linux is built, to compare results")
 add_test(NAME installed COMMAND ${CMAKE_SOURCE_DIR}/tests/installed/run-windows ${CMAKE_COMMAND} ${CMAKE_BINARY_DIR}
                                 ${WIDTH} ${TRIPLE} ${LINUX_BUILD})

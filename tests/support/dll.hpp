@@ -2,12 +2,12 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <windows.h>
 
 #include <vector>
 
 #include "support/fortran.hpp"
 #include "support/system.hpp"
-#include "support/windows.hpp"
 
 namespace dll {
 

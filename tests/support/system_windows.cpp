@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
+#include <windows.h>
 
 #include <cstdlib>
 #include <fstream>
@@ -8,7 +9,6 @@
 #include <sstream>
 
 #include "support/system.hpp"
-#include "support/windows.hpp"
 
 // mingw's own rounds a quarter of all triples wrongly. Only the models of sets that fuse call it.
 extern "C" __attribute__((target("fma"))) double fma(double a, double b, double c) {
@@ -33,12 +33,6 @@ namespace {
 template <class T>
 const T* at(HMODULE module, DWORD offset) {
   return reinterpret_cast<const T*>(reinterpret_cast<const char*>(module) + offset);
-}
-
-template <class T>
-const T* table(HMODULE module, int which) {
-  const auto* headers = at<IMAGE_NT_HEADERS>(module, at<IMAGE_DOS_HEADER>(module, 0)->e_lfanew);
-  return at<T>(module, headers->OptionalHeader.DataDirectory[which].VirtualAddress);
 }
 
 std::string variable(const std::string& name) {
@@ -92,25 +86,19 @@ Answers read(const std::string& path) {
 
 }  // namespace
 
-std::vector<std::string> exported_names(HMODULE module) {
-  const auto* exports = table<IMAGE_EXPORT_DIRECTORY>(module, IMAGE_DIRECTORY_ENTRY_EXPORT);
-  std::vector<std::string> names;
-  for (DWORD i = 0; i < exports->NumberOfNames; ++i)
-    names.push_back(at<char>(module, at<DWORD>(module, exports->AddressOfNames)[i]));
-  return names;
-}
-
-std::vector<std::string> imported_dlls(HMODULE module) {
-  std::vector<std::string> names;
-  for (auto* dll = table<IMAGE_IMPORT_DESCRIPTOR>(module, IMAGE_DIRECTORY_ENTRY_IMPORT); dll->Name; ++dll)
-    names.push_back(at<char>(module, dll->Name));
-  return names;
-}
-
 void* symbol(const std::string& name) {
   return reinterpret_cast<void*>(GetProcAddress(GetModuleHandleA(nullptr), name.c_str()));
 }
-std::vector<std::string> exported_names() { return exported_names(GetModuleHandleA(nullptr)); }
+std::vector<std::string> exported_names() {
+  const HMODULE program = GetModuleHandleA(nullptr);
+  const auto* headers = at<IMAGE_NT_HEADERS>(program, at<IMAGE_DOS_HEADER>(program, 0)->e_lfanew);
+  const auto* exports = at<IMAGE_EXPORT_DIRECTORY>(
+      program, headers->OptionalHeader.DataDirectory[IMAGE_DIRECTORY_ENTRY_EXPORT].VirtualAddress);
+  std::vector<std::string> names;
+  for (DWORD i = 0; i < exports->NumberOfNames; ++i)
+    names.push_back(at<char>(program, at<DWORD>(program, exports->AddressOfNames)[i]));
+  return names;
+}
 
 bool set_variable(const std::string& setting) {
   const std::size_t equals = setting.find('=');
