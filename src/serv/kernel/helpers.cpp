@@ -108,7 +108,7 @@ void Helpers::run(const Job& job) {
   round_ = round;
   begun_.ring();
   take_own(0, round);
-  idx rest = 1;
+  idx rest = 0;
   const auto ready = [&] {
     while (rest < job.parts && slots_[rest].state == 2 * round + 1) ++rest;
     return rest == job.parts;
