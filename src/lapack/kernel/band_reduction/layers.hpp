@@ -35,8 +35,8 @@ struct Layers {
 
   void build(idx layer, CArray tau, CMat sweeps, DArray work) const;
   void apply(idx layer, idx rows, DMat q, DMat x) const;
-  // The team builds the layers side by side, and then each thread applies all of them to its own rows.
-  void multiply(Thread team, CArray tau, CMat sweeps, DMat q) const;
+  // The layers are built side by side. Then each part applies all of them to its own rows.
+  void multiply(idx parts, Helpers& helpers, CArray tau, CMat sweeps, DMat q) const;
 };
 
 // C := C (I - tau v v') for m rows; `work` holds m numbers.

@@ -59,13 +59,16 @@ Info with_vectors(bool lower, idx n, idx leaf, DArray d, DArray e, DMat u, DMat 
   sort_values(n, d, iwork);
   dlaswp(n, vt, 1, n - 1, iwork);
   if (lower) blas::dscal(n - 1, -1, s);
-  together(threads_for_order(n), [&](Thread team) {
-    const Span rows = deal(n, team, 8);
+  const idx parts = threads_for_order(n);
+  parallel(parts, [&](Team part) {
+    const Span rows = deal(n, part, 8);
     for (idx i = 1; i < n; ++i)
       if (iwork(i) != i) blas::xdswap(rows.n, u.down(rows.from + 1, i), u.down(rows.from + 1, iwork(i)));
-    if (!lower) return;
-    team.barrier();
-    dlasr('L', 'V', 'B', n, rows.n, c, s, u.from(1, rows.from + 1));
+  });
+  if (!lower) return info;
+  parallel(parts, [&](Team part) {
+    const Span columns = deal(n, part, 8);
+    dlasr('L', 'V', 'B', n, columns.n, c, s, u.from(1, columns.from + 1));
   });
   return info;
 }
