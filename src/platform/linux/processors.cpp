@@ -50,7 +50,6 @@ bool has_own_place(const Mask& mask) {
 
 // Those on which the helpers of this thread run; 0 when unknown.
 int32_t allowed_processors() {
-  if (thread_is_ending()) return 1;
   Mask own{};
   const int32_t all = omp_get_num_procs();
   return get_affinity(own) <= 0 || has_own_place(own) ? all : std::min(own.count(), all);
@@ -139,6 +138,7 @@ int32_t read_quota(std::FILE* groups, const char* root) {
 }
 
 int32_t usable_processors() {
+  if (thread_is_ending()) return 1;
   // Asking the system takes a microsecond or more, so a thread does it once in some 10 milliseconds.
   constexpr std::uint64_t Ticks = std::uint64_t{1} << 25;
   const std::uint64_t now = __rdtsc();
