@@ -187,6 +187,7 @@ Cores listed_cores() {
 }
 
 double listed_frequency() {
+  const Uncancelled whole;
   std::FILE* text = std::fopen("/proc/cpuinfo", "r");
   if (!text) return 0;
   char line[512];
