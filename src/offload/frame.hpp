@@ -5,6 +5,7 @@
 
 #include "base/views.hpp"
 #include "offload/settings.hpp"
+#include "platform/platform.hpp"
 
 namespace offload {
 
@@ -41,6 +42,7 @@ class Frame {
   void commit(const Shares& shares) { commit_shares(&context_, shares.data(), card_count() + 1); }
 
  private:
+  const platform::Uncancelled whole_;  // who is cancelled in a call would keep the cards for ever
   Context context_;
   const bool open_;
 };

@@ -48,6 +48,9 @@ class Mutex {
 // Has `run` called when this thread ends; it is the same function for all threads. This takes no lock of the
 // dynamic loader, as the destructor of a thread_local object would.
 void call_at_thread_end(void (*run)());
+// Whether this thread is past the point where the OpenMP runtime may have forgotten it, while destructors of
+// the host's thread-specific data still run. Then no function of that runtime may be called.
+bool thread_is_ending();
 
 // --- processors ---
 struct Cores {
@@ -61,7 +64,8 @@ Cores listed_cores();
 // on, or fewer where a container has a quota of processor time. 0 when the system doesn't tell. Costs some 10
 // ns, so each call can ask.
 std::int32_t usable_processors();
-// Calls visit(context) on each processor in turn, then gives the calling thread its own processors back.
+// Calls visit(context) on each processor of the calling thread in turn, then gives it all of them back.
+// Visits none where these are not all that the process has.
 void on_each_processor(void (*visit)(void* context), void* context);
 
 // --- time ---
@@ -86,6 +90,10 @@ char* message_buffer();
 bool libc_is_static();
 std::int64_t process_id();  // never 0
 bool is_privileged();       // it has rights that the user who set its environment lacks
+// Has `run` called in each process that is forked from now on, before the fork returns there. No thread
+// exists in it but the one that forked, so what others held has to be made free. Best called when the library
+// is loaded.
+void call_in_forked_processes(void (*run)());
 
 // --- files and libraries ---
 extern const char folder_separator;  // between the folders of a search list

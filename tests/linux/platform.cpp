@@ -14,19 +14,6 @@
 
 namespace {
 
-TEST(Linux, Language) {
-  const auto after_a_message = [] {
-    serv::get_msg(6, 0);
-    const char* language = std::getenv("LANG");
-    return language ? Answers(language, language + std::strlen(language)) : Answers{-1};
-  };
-  check({
-      {{"LANG=xy.UTF-8"}, after_a_message, {'x', 'y'}},  // as catalogs are named
-      {{"LANG=xy"}, after_a_message, {'x', 'y'}},
-      {{}, after_a_message, {-1}},
-  });
-}
-
 TEST(Linux, CatalogTranslates) {
   std::string folder = testing::TempDir() + "catalogXXXXXX";
   ASSERT_TRUE(mkdtemp(folder.data()));
@@ -38,8 +25,15 @@ TEST(Linux, CatalogTranslates) {
     return Answers{*serv::get_msg(6, 2, 1, "X"), *serv::get_msg(7, 2, 1, "X"), *serv::get_msg(8, 1, "X")};
   };
   const std::string path = "NLSPATH=" + folder + "/%L.%N";
+  const auto language = [] {
+    serv::get_msg(6, 0);
+    const std::string language = getenv("LANG");  // child processes inherit it
+    return Answers(language.begin(), language.end());
+  };
   check({
-      {{path, "LANG=xy.UTF-8"}, first_letters, {'N', 'A', 'A'}},  // translated; other values; missing
+      {{path, "LANG=xy"}, first_letters, {'N', 'A', 'A'}},  // translated; other values; missing
+      {{"NLSPATH=/none/%N:" + folder + "/%L.%N", "LANG=xy.UTF-8"}, first_letters, {'N', 'A', 'A'}},
+      {{path, "LANG=xy.Z"}, language, {'x', 'y', '.', 'Z'}},
       {{path, "LANG=yz"}, first_letters, {'A', 'A', 'A'}},
   });
   std::filesystem::remove_all(folder);

@@ -83,7 +83,8 @@ bool update_by_depth(Uplo uplo, Op trans, idx n, idx k, idx threads, double alph
     for (idx j = 1 + team.rank; j <= n; j += team.size)
       for (idx t = 1; t < team.size; ++t) {
         const DMat part{results + (t - 1) * n * n, n};
-        for (idx i = uplo == Upper ? 1 : j; i <= (uplo == Upper ? j : n); ++i) c(i, j) += part(i, j);
+        if (uplo == Upper) xdaxpy(j, 1, part.down(1, j), c.down(1, j));
+        else xdaxpy(n - j + 1, 1, part.down(j, j), c.down(j, j));
       }
   });
   serv::free(results);

@@ -119,8 +119,10 @@ struct Product {
 void dsymv_nb(Uplo uplo, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
   if (m <= 0 || n <= 0) return;
   n = min(n, m);
-  if (beta != 1)
-    for (idx i = 0; i < m; ++i) y.p[i] = beta == 0 ? 0 : beta * y.p[i];
+  if (beta == 0)
+    for (idx i = 0; i < m; ++i) y.p[i] = 0;
+  else if (beta != 1)
+    for (idx i = 0; i < m; ++i) y.p[i] *= beta;
   const bool grouped = groups_columns && !reproducible();
   const Product product{
       uplo, m, alpha, a, {x.p}, {y.p}, grouped ? aligned_rows(a.ld, a.p, x.p, y.p) : Unrelated};

@@ -4,24 +4,50 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <string_view>
 
 #include "platform/platform.hpp"
 
 namespace platform {
 namespace {
 
-bool is_open(nl_catd catalog) { return catalog != reinterpret_cast<nl_catd>(-1); }
+constexpr char Name[] = "jorv_msg.cat";
+
+const nl_catd None = reinterpret_cast<nl_catd>(-1);
+bool is_open(nl_catd catalog) { return catalog != None; }
+
+// Looks where the C library would look for this language: `paths` are patterns with %L for it and %N for the
+// name. The C library itself would take the language only from the environment, which is the host's.
+nl_catd open_catalog_of(std::string_view language, const char* paths) {
+  while (*paths) {
+    char file[1024]{};
+    std::size_t length = 0;
+    while (*paths && *paths != ':') {
+      const bool is_language = std::strncmp(paths, "%L", 2) == 0, is_name = std::strncmp(paths, "%N", 2) == 0;
+      const std::string_view word = is_language ? language : is_name ? Name : std::string_view(paths, 1);
+      length += word.copy(file + length, sizeof file - 1 - length);
+      paths += is_language || is_name ? 2 : 1;
+    }
+    if (*paths) ++paths;
+    if (!std::strchr(file, '/')) continue;  // the C library would go on a search of its own
+    if (const nl_catd catalog = catopen(file, 0); is_open(catalog)) return catalog;
+  }
+  return None;
+}
 
 nl_catd open_catalog() {
-  const nl_catd catalog = catopen("jorv_msg.cat", 0);
-  char language[64] = "";
+  const nl_catd catalog = catopen(Name, 0);
+  char language[64] = "", paths[4096] = "";
   read_variable("LANG", language, sizeof language);
   // Catalogs are installed by language and country, whatever the character set.
   char* codeset = std::strchr(language, '.');
-  if (is_open(catalog) || !codeset) return catalog;
+  if (is_open(catalog) || !codeset || std::strchr(language, '/')) return catalog;
   *codeset = '\0';
-  setenv("LANG", language, 1);
-  return catopen("jorv_msg.cat", 0);
+  read_variable("NLSPATH", paths, sizeof paths);
+  const nl_catd own = open_catalog_of(language, paths);
+  return is_open(own)
+             ? own
+             : open_catalog_of(language, "/usr/share/locale/%L/%N:/usr/share/locale/%L/LC_MESSAGES/%N");
 }
 
 }  // namespace

@@ -22,6 +22,13 @@ namespace {
 struct Mask {
   static constexpr int32_t Most = 8192;
   unsigned char bits[Most / 8];
+
+  bool has(int32_t processor) const { return bits[processor / 8] >> processor % 8 & 1; }
+  int32_t count() const {
+    int32_t n = 0;
+    for (const unsigned char byte : bits) n += std::popcount(byte);
+    return n;
+  }
 };
 long get_affinity(Mask& mask) { return syscall(SYS_sched_getaffinity, 0, sizeof mask, &mask); }
 bool set_affinity(const Mask& mask, long length) {
@@ -34,16 +41,18 @@ struct Answer {
 };
 __attribute__((tls_model("initial-exec"))) constinit thread_local Answer last{0, 0};
 
+// A thread may have a place of its own, from the OpenMP runtime or from the host. Its mask then tells nothing
+// about where its helpers run.
+bool has_own_place(const Mask& mask) {
+  const int32_t n = mask.count();
+  return n < omp_get_num_procs() && (n == 1 || omp_get_proc_bind() != omp_proc_bind_false);
+}
+
 // Those on which the helpers of this thread run; 0 when unknown.
 int32_t allowed_processors() {
   Mask own{};
   const int32_t all = omp_get_num_procs();
-  if (get_affinity(own) <= 0) return all;
-  int32_t n = 0;
-  for (const unsigned char byte : own.bits) n += std::popcount(byte);
-  // A thread that was given its own place tells nothing about those of its helpers.
-  const bool has_own_place = n == 1 || omp_get_proc_bind() != omp_proc_bind_false;
-  return has_own_place ? all : std::min(n, all);
+  return get_affinity(own) <= 0 || has_own_place(own) ? all : std::min(own.count(), all);
 }
 
 // The quota of one control group, in processors; 0 for none. Its files hold that time and the period for it.
@@ -92,7 +101,9 @@ bool may_count_cores() {
 void on_each_processor(void (*visit)(void* context), void* context) {
   Mask own{};
   const long length = get_affinity(own);
-  for (int32_t k = 0, n = std::min(omp_get_num_procs(), Mask::Most); k < n; ++k) {
+  if (length <= 0 || has_own_place(own)) return;
+  for (int32_t k = 0; k < Mask::Most; ++k) {
+    if (!own.has(k)) continue;
     Mask one{};
     one.bits[k / 8] = static_cast<unsigned char>(1 << k % 8);
     if (set_affinity(one, length)) visit(context);
@@ -127,6 +138,7 @@ int32_t read_quota(std::FILE* groups, const char* root) {
 }
 
 int32_t usable_processors() {
+  if (thread_is_ending()) return 1;
   // Asking the system takes a microsecond or more, so a thread does it once in some 10 milliseconds.
   constexpr std::uint64_t Ticks = std::uint64_t{1} << 25;
   const std::uint64_t now = __rdtsc();
@@ -175,6 +187,7 @@ Cores listed_cores() {
 }
 
 double listed_frequency() {
+  const Uncancelled whole;
   std::FILE* text = std::fopen("/proc/cpuinfo", "r");
   if (!text) return 0;
   char line[512];

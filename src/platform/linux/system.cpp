@@ -36,11 +36,31 @@ void Mutex::lock() { pthread_mutex_lock(reinterpret_cast<pthread_mutex_t*>(state
 bool Mutex::try_lock() { return pthread_mutex_trylock(reinterpret_cast<pthread_mutex_t*>(state_)) == 0; }
 void Mutex::unlock() { pthread_mutex_unlock(reinterpret_cast<pthread_mutex_t*>(state_)); }
 
+// Destructors run in the order in which their keys were made. Made at the load, this one comes before that of
+// the OpenMP runtime, unless the host had started that earlier.
+static pthread_key_t end_key;
+static constinit bool have_end_key = false;
+enum : char { Unwatched, Watched, Ending };
+__attribute__((tls_model("initial-exec"))) static constinit thread_local char state = Unwatched;
+
+static void at_thread_end(void* run) {
+  state = Ending;
+  reinterpret_cast<void (*)()>(run)();
+}
+__attribute__((constructor)) static void make_end_key() {
+  have_end_key = pthread_key_create(&end_key, at_thread_end) == 0;
+}
+
 void call_at_thread_end(void (*run)()) {
-  static pthread_key_t key;
-  static const bool have_key =
-      pthread_key_create(&key, [](void* function) { reinterpret_cast<void (*)()>(function)(); }) == 0;
-  if (have_key) pthread_setspecific(key, reinterpret_cast<void*>(run));
+  if (have_end_key) pthread_setspecific(end_key, reinterpret_cast<void*>(run));
+}
+
+bool thread_is_ending() {
+  if (state == Unwatched) {
+    state = Watched;
+    if (have_end_key && !pthread_getspecific(end_key)) call_at_thread_end([] {});
+  }
+  return state == Ending;
 }
 
 double seconds() {
@@ -69,5 +89,7 @@ bool libc_is_static() {
 std::int64_t process_id() { return getpid(); }
 
 bool is_privileged() { return getauxval(AT_SECURE) != 0; }
+
+void call_in_forked_processes(void (*run)()) { pthread_atfork(nullptr, nullptr, run); }
 
 }  // namespace platform

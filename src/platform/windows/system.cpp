@@ -37,6 +37,9 @@ void call_at_thread_end(void (*run)()) {
   if (key != FLS_OUT_OF_INDEXES) FlsSetValue(key, reinterpret_cast<void*>(run));
 }
 
+// Here the loader tells the OpenMP runtime, after all DLLs that use this one.
+bool thread_is_ending() { return false; }
+
 double seconds() {
   LARGE_INTEGER now, each_second;
   QueryPerformanceCounter(&now);
@@ -64,5 +67,7 @@ bool libc_is_static() { return false; }
 std::int64_t process_id() { return GetCurrentProcessId(); }
 
 bool is_privileged() { return false; }  // no program gets rights from its file
+
+void call_in_forked_processes(void (*)()) {}  // there are none
 
 }  // namespace platform

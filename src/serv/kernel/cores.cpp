@@ -57,7 +57,8 @@ Cores count_cores() {
 Cores visit_processors() {
   Census met;
   platform::on_each_processor([](void* census) { static_cast<Census*>(census)->add_this_processor(); }, &met);
-  const int32_t physical = std::max(static_cast<int32_t>(met.keys.count()), 1);
+  if (met.logical == 0) return {-1, -1, -1};
+  const auto physical = static_cast<int32_t>(met.keys.count());
   return {met.logical, physical, met.packages.none() ? physical : static_cast<int32_t>(met.packages.count())};
 }
 

@@ -55,11 +55,15 @@ int next_conversion(const char*& format, char (&conversion)[8]) {
 
 // One message at a time, with its newline.
 constinit platform::Mutex printing;
+__attribute__((constructor)) void be_free_after_fork() {
+  platform::call_in_forked_processes([] { printing = {}; });
+}
 
 void write(int32_t stream, const char* format, va_list values, const char* end) {
   char text[Size]{};
   const int length = std::vsnprintf(text, Size, format, values);
   std::FILE* out = stream == 1 && !platform::windows && stderr ? stderr : stdout;
+  const platform::Uncancelled whole;
   printing.lock();
   if (platform::windows ? length - 1 > Size : length >= Size) {
     std::printf(

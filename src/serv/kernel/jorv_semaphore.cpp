@@ -7,7 +7,8 @@
 namespace serv {
 namespace {
 constinit std::atomic<int32_t> held{0};
-}
+__attribute__((constructor)) void be_free_after_fork() { platform::call_in_forked_processes(unlock); }
+}  // namespace
 
 void lock() {
   wait_until([] { return !held.exchange(1, std::memory_order_acquire); });

@@ -22,8 +22,10 @@ template <class T>
 T power(T x, int32_t n) {
   if (n < 0) x = 1 / x;
   T product = 1;
-  for (uint32_t k = n < 0 ? 0u - static_cast<uint32_t>(n) : static_cast<uint32_t>(n); k; k >>= 1, x *= x)
+  for (uint32_t k = n < 0 ? 0u - static_cast<uint32_t>(n) : static_cast<uint32_t>(n); k; k >>= 1) {
     if (k & 1) product *= x;
+    if (k > 1) x *= x;  // not once more than needed: it could overflow
+  }
   return product;
 }
 

@@ -33,8 +33,8 @@ INLINE void each_slice(const Update& u, idx n, F f) {
     each<W>(n, [&]<int L>(Width<L>, idx i) {
       pack_lines<L>(depth, rows.from(i - 1, 0), &x[0][i - 1], leaf, [](auto v) { return v; });
     });
-    f(Slice(x), depth, [alpha = u.alpha, beta = l == 1 ? u.beta : 1]<class T>(T c, T sum) {
-      return beta == 0 ? alpha * sum : madd(T{} + beta, c, alpha * sum);
+    with_beta(l == 1 ? u.beta : 1, [&](auto put) {
+      f(Slice(x), depth, [put, alpha = u.alpha]<class T>(T c, T sum) { return put(c, alpha * sum); });
     });
   }
 }
@@ -220,11 +220,12 @@ void update_order4(const Update& u) {
     each([&](int i, int j) { sum[j][i] = Masked ? fold<W>(part[j][i]) + sum[j][i] : fold<W>(part[j][i]); });
   }
   singly(u.k);
-  each([&](int i, int j) {
-    double& c = u.uplo == Upper ? u.c(i + 1, j + 1) : u.c(j + 1, i + 1);
-    if (u.beta == 0) c = u.alpha * sum[j][i];
-    else if (u.beta == 1) c = madd(u.alpha, sum[j][i], c);
-    else c = madd(u.beta, c, u.alpha * sum[j][i]);
+  const auto entry = [&](int i, int j) -> double& {
+    return u.uplo == Upper ? u.c(i + 1, j + 1) : u.c(j + 1, i + 1);
+  };
+  if (u.beta == 1) return each([&](int i, int j) { entry(i, j) = madd(u.alpha, sum[j][i], entry(i, j)); });
+  with_beta(u.beta, [&](auto put) {
+    each([&](int i, int j) { entry(i, j) = put(entry(i, j), u.alpha * sum[j][i]); });
   });
 }
 
@@ -251,8 +252,8 @@ INLINE void lower_of_columns(const Update& u) {
   }
   for (idx l = whole + 1; l <= u.k; ++l)
     each([&](int i, int j) { sum[j][i] += u.alpha * (u.a(l, i + 1) * u.b(l, j + 1)); });
-  each([&, beta = u.beta, c = u.c](int i, int j) {
-    c(i + 1, j + 1) = beta == 0 ? sum[j][i] : madd(beta, c(i + 1, j + 1), sum[j][i]);
+  with_beta(u.beta, [&, c = u.c](auto put) {
+    each([&](int i, int j) { c(i + 1, j + 1) = put(c(i + 1, j + 1), sum[j][i]); });
   });
 }
 

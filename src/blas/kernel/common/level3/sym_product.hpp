@@ -105,11 +105,9 @@ void blocked_product(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, d
   }
 }
 
-// Without work memory: column after column, reading the stored triangle in place.
-void unblocked_product(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta,
-                       DMat c) {
-  if (m <= 0 || alpha == 0) return void(scaled(m, n, alpha, beta, c));
-  const auto begin = [=](double& c, double first) { c = beta == 0 ? first : madd(beta, c, first); };
+// Column after column, reading the stored triangle in place. put(c, sum) is beta c + sum.
+template <class Put>
+void product_by_columns(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, DMat c, Put put) {
   const auto add = [](idx length, double factor, const double* x, double* y) {
     for (idx i = 0; i < length; ++i) y[i] = madd(factor, x[i], y[i]);
   };
@@ -126,15 +124,22 @@ void unblocked_product(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a,
         // -0 is the one number that changes no sum.
         const double sum = ordered_sum<O>(done, x, y, bare ? -0.0 : 0.0, sse_lead(others));
         add(done, factor, y.p, others);
-        begin(c(i, j), factor * a(i, i));
+        c(i, j) = put(c(i, j), factor * a(i, i));
         if (done > 0 || !bare) c(i, j) += alpha * sum;
       }
     } else {
       const double own = alpha * a(j, j);
-      for (idx i = 1; i <= m; ++i) begin(c(i, j), own * b(i, j));
+      for (idx i = 1; i <= m; ++i) c(i, j) = put(c(i, j), own * b(i, j));
       for (idx k = 1; k <= n; ++k)
         if (k != j) add(m, alpha * ((uplo == Upper) == (k < j) ? a(k, j) : a(j, k)), &b(1, k), &c(1, j));
     }
+}
+
+// Without work memory.
+void unblocked_product(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta,
+                       DMat c) {
+  if (m <= 0 || alpha == 0) return void(scaled(m, n, alpha, beta, c));
+  with_beta(beta, [&](auto put) { product_by_columns(side, uplo, m, n, alpha, a, b, c, put); });
 }
 
 }  // namespace sym

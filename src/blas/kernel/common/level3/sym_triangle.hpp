@@ -44,6 +44,14 @@ struct Update {
   }
 };
 
+// Calls f(put), where put(c, sum) is beta c + sum. For beta = 0 it is another function, which leaves c alone:
+// where one function decides, compilers multiply before they know, and an infinity in C raises an exception.
+template <class F>
+INLINE void with_beta(double beta, F f) {
+  if (beta == 0) f([]<class T>(T, T sum) INLINED { return sum; });
+  else f([beta]<class T>(T c, T sum) INLINED { return madd(T{} + beta, c, sum); });
+}
+
 [[gnu::noinline]] void scale_triangle(Uplo uplo, idx n, double beta, DMat c) {
   if (beta == 1) return;
   for (idx j = 1; j <= n; ++j) {

@@ -1,0 +1,165 @@
+// What programs do to a library: they trap exceptions, cancel and end threads, and fork.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <pthread.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cfenv>
+#include <cmath>
+#include <thread>
+
+#include "blas/blas.hpp"
+#include "serv/utilities.hpp"
+#include "support/blas_calls.hpp"
+#include "support/child_rows.hpp"
+#include "support/no_memory.hpp"
+#include "support/sets.hpp"
+
+// Fills the vector registers with NaNs and goes on to `wanted`, whose arguments are elsewhere.
+extern "C" {
+[[gnu::used]] void* wanted;
+[[gnu::used]] extern const double a_nan = NAN;
+void with_nans();
+}
+#define FILL(i) "movddup a_nan(%rip), %xmm" #i "\n"
+asm(".text\nwith_nans:\n"                                                  //
+    FILL(0) FILL(1) FILL(2) FILL(3) FILL(4) FILL(5) FILL(6) FILL(7)        //
+    FILL(8) FILL(9) FILL(10) FILL(11) FILL(12) FILL(13) FILL(14) FILL(15)  //
+    "jmp *wanted(%rip)\n");
+
+namespace {
+
+constexpr int Traps = FE_INVALID | FE_DIVBYZERO | FE_OVERFLOW;
+
+// A process decides its set once, so each has one of its own. It answers what is wrong there, and -1 at the
+// end.
+void expect_no_faults(const std::function<Answers()>& faults) {
+  const std::size_t codes = kernel_sets().size() - 1;  // the last set has none
+  for (std::size_t code = 0; code < codes; ++code)
+    EXPECT_EQ(in_child({"JORV_DEBUG_CPU_TYPE=" + std::to_string(code)}, faults), Answers{-1})
+        << "set " << code;
+}
+
+// Compilers compare two numbers as a vector, whose other half may be anything.
+TEST(TrappingHost, ItsRegistersRaiseNoException) {
+  expect_no_faults([] {
+    Answers faults;
+    const std::vector<blas_call::Call> calls = blas_call::all_calls();
+    for (std::size_t i = 0; i < calls.size(); ++i) {
+      std::vector<blas_call::Argument> arguments = blas_call::parse(calls[i].arguments);
+      std::vector<double> data(64 * arguments.size(), 1);
+      std::vector<void*> p;
+      for (blas_call::Argument& a : arguments) p.push_back(a.address(&data[64 * p.size()]));
+      wanted = symbol(std::string(calls[i].routine) + "_");
+      std::feclearexcept(FE_ALL_EXCEPT);
+      blas_call::invoke<void>(reinterpret_cast<void*>(with_nans), p);
+      if (std::fetestexcept(Traps)) faults.push_back(int(i));
+    }
+    faults.push_back(-1);
+    return faults;
+  });
+}
+
+TEST(TrappingHost, WithoutBetaNothingReadsC) {
+  expect_no_faults([] {
+    Answers faults;
+    const auto call_all = [&] {
+      for (const idx n : {4, 20, 70})
+        for (const Uplo uplo : {Upper, Lower}) {
+          const std::vector<double> va(n * n, 0.5), infinities(n * n, INFINITY);
+          const CMat a{va.data(), n};
+          const auto check = [&](int routine, auto call) {
+            std::vector<double> c = infinities;
+            std::feclearexcept(FE_ALL_EXCEPT);
+            call(DMat{c.data(), n});
+            if (std::fetestexcept(Traps)) faults.push_back(routine);
+          };
+          check(1, [&](DMat c) { blas::dgemm(NoTrans, Trans, n, n, n, 1, a, a, 0, c); });
+          check(2, [&](DMat c) { blas::dsymm(Left, uplo, n, n, 1, a, a, 0, c); });
+          check(3, [&](DMat c) { blas::dsymm(Right, uplo, n, n, 1, a, a, 0, c); });
+          check(4, [&](DMat c) { blas::dsyrk(uplo, NoTrans, n, n, 1, a, 0, c); });
+          check(5, [&](DMat c) { blas::dsyrk(uplo, Trans, n, n, 1, a, 0, c); });
+          check(6, [&](DMat c) { blas::dsyr2k(uplo, NoTrans, n, n, 1, a, a, 0, c); });
+        }
+    };
+    call_all();
+    faults.push_back(-1);
+    const NoMemory none;
+    call_all();
+    return faults;
+  });
+}
+
+void multiply() {
+  const idx n = 200;
+  const std::vector<double> a(n * n, 1);
+  std::vector<double> c(n * n);
+  blas::dgemm(NoTrans, NoTrans, n, n, n, 1, {a.data(), n}, {a.data(), n}, 0, {c.data(), n});
+}
+void print() { serv::print(0, 6, 2, 1, "X"); }
+bool silence() { return dup2(open("/dev/null", O_WRONLY), STDOUT_FILENO) >= 0; }
+
+TEST(HostWithThreads, CancelsThemInACall) {
+  const auto use_after = [](void (*use)()) {
+    const auto cancelled = [](void* use) -> void* {
+      pthread_cancel(pthread_self());  // takes place at the next point where it can
+      reinterpret_cast<void (*)()>(use)();
+      return nullptr;
+    };
+    pthread_t thread;
+    pthread_create(&thread, nullptr, cancelled, reinterpret_cast<void*>(use));
+    pthread_join(thread, nullptr);
+    use();
+  };
+  const auto use_all = [=] {
+    const bool silent = silence();
+    for (const auto use : {multiply, print}) use_after(use);
+    return Answers{silent};
+  };
+  EXPECT_EQ(in_child({"OMP_WAIT_POLICY=passive"}, use_all), Answers{1});
+}
+
+// The OpenMP runtime forgets a thread in a destructor like this one, but earlier.
+TEST(HostWithThreads, CallsFromTheDestructorOfAThreadsData) {
+  const auto call_late = [] {
+    multiply();
+    static pthread_key_t key;
+    static int calls = 0;
+    pthread_key_create(&key, [](void*) { multiply(), ++calls; });
+    std::thread([] { pthread_setspecific(key, &key), multiply(); }).join();
+    return Answers{calls};
+  };
+  EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, call_late), Answers{1});
+}
+
+// While one thread is stuck in a message, one has the services' lock and one measures the clock, the first
+// time.
+TEST(HostWithThreads, ForksAtAnyMoment) {
+  const auto fork_then = [] {
+    int ends[2];
+    if (pipe(ends) != 0 || dup2(ends[1], STDOUT_FILENO) < 0) return Answers{};
+    std::thread([] {
+      for (;;) print();
+    }).detach();
+    for (pollfd out{ends[1], POLLOUT, 0}; poll(&out, 1, 0) > 0;) usleep(1000);
+    std::thread([] { serv::lock(), pause(); }).detach();
+    std::thread(serv::get_clocks_frequency).detach();
+    usleep(2000);
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(20);
+      silence();
+      print();
+      serv::peak_mem_usage(1);
+      _exit(serv::get_clocks_frequency() > 0 ? 7 : 1);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    return Answers{WIFEXITED(status), WEXITSTATUS(status)};
+  };
+  EXPECT_EQ(in_child({}, fork_then), (Answers{1, 7}));
+}
+
+}  // namespace
