@@ -21,11 +21,12 @@ class Debt {
   }
   static bool is_due(Ticks now) { return paid_.load(std::memory_order_relaxed) > now; }
   static void add(Ticks lost, Ticks now) {
-    if (lost > 0) paid_ = max(paid_.load(std::memory_order_relaxed), now - Patience * Free) + Patience * lost;
+    if (lost > 0)
+      paid_ = max(paid_.load(std::memory_order_relaxed), now - Patience * Free) + Patience * min(lost, Most);
   }
 
  private:
-  static constexpr Ticks Patience = 32, Free = 4'000'000;
+  static constexpr Ticks Patience = 32, Free = 10'000'000, Most = 20'000'000;
   static inline std::atomic<Ticks> paid_ = 0;  // when it will be
 };
 
@@ -95,15 +96,20 @@ void Helpers::in_region(const Job& first, idx threads, Run run) {
   for (idx i = 0; i < first.parts; ++i) new (helpers.slots_ + i) Slot;
   const platform::Uncancelled whole;  // a thread that ended here would leave the others waiting
   const Rest afterwards;
-  const Ticks start = ticks(), waited = Bell::waited;
-  Ticks worked = 0;
+  Ticks start = 0, worked = 0;
 #pragma omp parallel num_threads(static_cast<int>(threads))
   {
     const RunsParts inside;
     const Team self{omp_get_thread_num(), omp_get_num_threads()};
-    if (self.rank == 0) helpers.threads_ = self.size;
-    run(helpers, self);
-    if (self.rank == 0) worked = ticks() - start - (Bell::waited - waited);
+    if (self.rank == 0) {
+      helpers.threads_ = self.size;
+      start = ticks();
+      const Ticks waited = Bell::waited;
+      run(helpers, self);
+      worked = ticks() - start - (Bell::waited - waited);
+    } else {
+      run(helpers, self);
+    }
   }
   const Ticks now = ticks();
   Debt::add(now - start - helpers.threads_ * worked, now);
