@@ -140,6 +140,12 @@ TEST(Pencils, OfAnyScale) {
     EXPECT_EQ(form.info, 0);
     form.expect_equivalence();
   }
+  // Balancing magnifies the errors of some vectors.
+  const Matrix nearly_triangular = made_of(6, 6, [](int i, int j) {
+    return i == j ? i + 1 : i < j ? 1 : 1e-16;
+  });
+  for (const char balanc : {'S', 'B'})
+    Pencil{nearly_triangular, identity(6)}.with_vectors("VV", balanc).expect_vectors();
 }
 
 TEST(Pencils, ZerosOnTheDiagonalOfTAreInfiniteEigenvalues) {

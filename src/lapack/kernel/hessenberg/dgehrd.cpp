@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "blas/blas.hpp"
+#include "lapack/base/work_area.hpp"
 #include "lapack/base/worker.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/hessenberg/hessenberg.hpp"
@@ -54,12 +55,9 @@ void reduce_panel(idx n, idx k, idx nb, DMat a, DArray tau, DMat t, DMat y, idx 
   a(k + nb, nb) = beta;
 }
 
-constexpr idx widest_panel = 64;
-
 // Reduces nb columns from column i on, and transforms the rest of A.
-void reduce_block(idx n, idx i, idx ihi, idx nb, DMat a, DArray tau, DMat y) {
-  double entries[widest_panel * widest_panel];
-  const DMat t{entries, nb}, v = a.from(i + 1, i);
+void reduce_block(idx n, idx i, idx ihi, idx nb, DMat a, DArray tau, DMat t, DMat y) {
+  const DMat v = a.from(i + 1, i);
   dlahr2(ihi, i, nb, a.from(1, i), tau.from(i), t, y);
   const double beta = std::exchange(v(nb, nb), 1);
   const Products products{.alone = !outgrows_one_core(n, n - i)};
@@ -104,17 +102,20 @@ Info dgehd2(idx n, idx ilo, idx ihi, DMat a, DArray tau, DArray work) {
 
 Info dgehrd(idx n, idx ilo, idx ihi, DMat a, DArray tau, DArray work, idx lwork) {
   const auto tuning = [&](Ask ask) { return ilaenv(ask, "DGEHRD", ' ', n, ilo, ihi, -1); };
-  const idx tuned = min(widest_panel, tuning(BlockSize)), order = ihi - ilo + 1;
-  if (lwork == -1) return work(1) = double(n * tuned), 0;
+  const idx nb = min<idx>(64, tuning(BlockSize)), order = ihi - ilo + 1;
+  if (lwork == -1) return work(1) = double(n * nb), 0;
   for (idx i = 1; i < n; ++i)
     if (i < ilo || i >= ihi) tau(i) = 0;
-  const idx crossover = max(tuned, tuning(Crossover));
-  const bool blocks = tuned > 1 && crossover < order;
+  const idx crossover = max(nb, tuning(Crossover));
+  const bool blocks = nb > 1 && crossover < order;
   idx i = ilo;
-  if (const idx nb = blocks ? min(tuned, lwork / n) : 1; nb >= max<idx>(2, tuning(MinimumBlock)))
-    for (; i < ihi - crossover; i += nb) reduce_block(n, i, ihi, nb, a, tau, {work.p, n});
+  if (blocks)
+    if (WorkArea memory{(nb + n) * nb, work, lwork}) {
+      const DMat t{memory.take(nb * nb), nb}, y{memory.take(n * nb), n};
+      for (; i < ihi - crossover; i += nb) reduce_block(n, i, ihi, nb, a, tau, t, y);
+    }
   if (order > 1) dgehd2(n, i, ihi, a, tau, work);
-  work(1) = blocks ? double(n * tuned) : 1;
+  work(1) = blocks ? double(n * nb) : 1;
   return 0;
 }
 

@@ -32,7 +32,7 @@ struct Square {
     const double p = (a - d) / 2, larger = max(std::abs(b), std::abs(c));
     const double smaller = min(std::abs(b), std::abs(c)) * (opposite_signs() ? -1 : 1);
     const double scale = max(std::abs(p), larger), discriminant = p / scale * p + larger / scale * smaller;
-    if (!(discriminant >= 4 * ulp)) return false;
+    if (!(discriminant >= 4 * ulp) || std::isnan(c)) return false;  // min and max lose a NaN in c
     const double z = p + sign(std::sqrt(scale) * std::sqrt(discriminant), p), length = dlapy2(c, z);
     a = d + z;
     d -= larger / z * smaller;

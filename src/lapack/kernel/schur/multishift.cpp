@@ -171,13 +171,27 @@ class Multishift {
 // small matrix is copied into one of this order.
 constexpr idx padded_order = 49;
 [[gnu::noinline]] Info retry_padded(Similarity s, Block rows, DArray wr, DArray wi) {
-  double entries[padded_order * padded_order]{}, work[padded_order];
+  alignas(64) double entries[padded_order * padded_order]{}, work[padded_order];
   const DMat h = std::exchange(s.h, {entries, padded_order});
   const idx n = std::exchange(s.n, padded_order);
   xdlacpy('A', n, n, h, s.h);
   const Info failed = multishift(Outer, s, rows, wr, wi, work, padded_order);
   if (s.wantt || failed) xdlacpy('A', n, n, s.h, h);
   return failed;
+}
+
+// The rows of Z that change with its active columns. After a reduction to Hessenberg form those are zero in
+// all other rows, which need no work then.
+Block rows_to_transform(idx n, Block active, CMat z) {
+  const auto is_zero = [&](idx i) {
+    for (idx j = active.first; j <= active.last; ++j)
+      if (z(i, j) != 0) return false;
+    return true;
+  };
+  Block rows{1, n};
+  while (rows.first < active.first && is_zero(rows.first)) ++rows.first;
+  while (rows.last > active.last && is_zero(rows.last)) --rows.last;
+  return rows;
 }
 
 }  // namespace
@@ -211,7 +225,7 @@ Info dlaqr4(bool wantt, bool wantz, idx n, idx ilo, idx ihi, DMat h, DArray wr, 
 
 Info dhseqr(char job, char compz, idx n, idx ilo, idx ihi, DMat h, DArray wr, DArray wi, DMat z, DArray work,
             idx lwork) {
-  const Similarity s{is(job, 'S'), is_any(compz, "IV"), n, h, {ilo, ihi}, z};
+  Similarity s{is(job, 'S'), is_any(compz, "IV"), n, h, {ilo, ihi}, z};
   const idx least = max<idx>(1, n);
   work(1) = double(least);
   if (Info bad =
@@ -231,10 +245,12 @@ Info dhseqr(char job, char compz, idx n, idx ilo, idx ihi, DMat h, DArray wr, DA
     if (i < ilo || i > ihi || ilo == ihi) wr(i) = h(i, i), wi(i) = 0;
   if (is(compz, 'I')) dlaset('A', n, n, 0, 1, z);
   if (ilo == ihi) return 0;
+  if (is(compz, 'V')) s.z_rows = rows_to_transform(n, {ilo, ihi}, z);
   Info failed = 0;
   if (n > max(tiny_order, ilaenv(MinimumMultishift, "DHSEQR", job, n, ilo, ihi, lwork)))
     failed = with_many_shifts(ihi);
-  else if (const idx last = dlahqr(s.wantt, s.wantz, n, ilo, ihi, h, wr, wi, ilo, ihi, z))
+  else if (const idx last =
+               dlahqr(s.wantt, s.wantz, n, ilo, ihi, h, wr, wi, s.z_rows.first, s.z_rows.last, z))
     failed = n < padded_order ? retry_padded(s, {ilo, last}, wr, wi) : with_many_shifts(last);
   if ((s.wantt || failed) && n > 2) dlaset('L', n - 2, n - 2, 0, 0, h.from(3, 1));
   return failed;
