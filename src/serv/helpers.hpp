@@ -20,8 +20,8 @@ class Helpers {
  public:
   static constexpr idx Most = 1024;  // parts
 
-  // The work of a call is about how many multiplications it has from one wait to the next. So many pay for
-  // helpers wherever the processors are free.
+  // The work of a call is about how many multiplications it has in all. So many pay for helpers wherever the
+  // processors are free.
   static constexpr double Enough = 4e6;
 
   // This thread runs parts, in a region or alone: what it calls takes no team.

@@ -16,9 +16,9 @@ bool factor_unblocked(Form form, idx order, idx lines, DMat a, DArray tau, DArra
 // A sum of products that is smaller may have lost its accuracy by underflow.
 inline constexpr double least_safe_sum = safe_minimum / eps;
 
-// QR with its triangular factor, on exactly this many threads if there are any, and without work memory: the
-// other triangle of T serves, so t.ld >= n.
-void factor_panel(idx m, idx n, DMat a, DArray tau, DMat t, idx threads, double threshold = least_safe_sum);
+// QR with its triangular factor, in exactly this many parts. The other triangle of T is work memory, so t.ld
+// >= n.
+void factor_panel(idx m, idx n, DMat a, DArray tau, DMat t, idx parts, double threshold = least_safe_sum);
 // How many threads pay for it.
 idx panel_threads(idx m, idx n, idx most);
 // The same for another form, by way of a copy of turned_size elements. tau and T have the order `lines`.
@@ -55,8 +55,7 @@ struct Blocks {
   idx count() const { return (k + nb - 1) / nb; }
   Span steps(idx block) const { return {block * nb, min(nb, k - block * nb)}; }
   DMat t(Span steps) const { return {factors + steps.from * nb, nb}; }
-  // By a whole team, which meets at the end.
-  void form_factors(Reflectors h, CArray tau, Member member) const;
+  void form_factors(Reflectors h, CArray tau, const Sharers& sharers) const;
 };
 
 // A block meets at most this many lines at once, which bounds a thread's work area.

@@ -24,13 +24,17 @@ void apply_to_columns(Op trans, Reflectors h, CArray tau, idx columns, DMat c) {
 
 }  // namespace
 
-void Blocks::form_factors(Reflectors h, CArray tau, Member member) const {
-  const Team takers = member.in_crew() ? Team{0, 1} : member.team;
-  for (idx block = takers.rank; block < count(); block += takers.size) {
+void Blocks::form_factors(Reflectors h, CArray tau, const Sharers& sharers) const {
+  const auto form = [&](idx block, Products products) {
     const Span own = steps(block);
-    triangular_factor(h.part(own), tau.from(h.numbers(own).from + 1), t(own), member.products);
-  }
-  member.team.barrier();
+    triangular_factor(h.part(own), tau.from(h.numbers(own).from + 1), t(own), products);
+  };
+  if (sharers.crew)
+    for (idx block = 0; block < count(); ++block) form(block, {true, sharers.crew});
+  else
+    sharers.helpers.each(sharers.parts, [&](Team part) {
+      for (idx block = part.rank; block < count(); block += part.size) form(block, {true});
+    });
 }
 
 void apply_steps(Side side, Op trans, Reflectors h, Span steps, CMat t, Span lines, DMat c, double* area,
@@ -56,17 +60,18 @@ void apply_blocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DM
   Blocks blocks{h.k, min(h.k, block_width(min(length, h.n)))};
   const Sharing sharing(threads, h.n, length, h.k);
   const idx factors = round_up(blocks.nb * h.k, 8), area = area_size(length, blocks.nb);
-  WorkArea memory(factors + sharing.threads * area, work, lwork);
+  WorkArea memory(factors + sharing.parts * area, work, lwork);
   if (!memory) return apply_unblocked(side, trans, h, tau, length, c, work);
   blocks.factors = memory.take(factors);
-  double* const areas = memory.take(sharing.threads * area);
-  sharing.run([&](Member member) {
-    blocks.form_factors(h, tau, member);
-    for (idx i = 0; i < blocks.count(); ++i) {
-      const Span steps = blocks.steps(longest_first(side, trans) ? i : blocks.count() - 1 - i);
-      apply_steps(side, trans, h, steps, blocks.t(steps), member.lines(length), c,
-                  areas + member.area() * area, member.products);
-    }
+  double* const areas = memory.take(sharing.parts * area);
+  sharing.run([&](const Sharers& sharers) {
+    blocks.form_factors(h, tau, sharers);
+    sharers.each(length, [&](Span lines, idx part, Products products) {
+      for (idx i = 0; i < blocks.count(); ++i) {
+        const Span steps = blocks.steps(longest_first(side, trans) ? i : blocks.count() - 1 - i);
+        apply_steps(side, trans, h, steps, blocks.t(steps), lines, c, areas + part * area, products);
+      }
+    });
   });
 }
 

@@ -44,8 +44,8 @@ struct Factorization : Shape {
                   areas + area * area_size(lines, blocks.nb), products);
     };
     if (worker.alone) return on({0, later.n}, worker.thread, {true});
-    Sharing(threads, order - steps.from, later.n, steps.n).run([&](Member member) {
-      on(member.lines(later.n), member.area(), member.products);
+    Sharing(threads, order - steps.from, later.n, steps.n).run([&](const Sharers& sharers) {
+      sharers.each(later.n, on);
     });
   }
 };

@@ -33,7 +33,7 @@ struct Generation {
   }
   Span behind(Span steps, idx end) const { return {steps.end(), end - steps.end()}; }
 
-  // This thread's share of the lines that have no reflector.
+  // A part of the lines that have no reflector.
   void start(Team team) const {
     const Span share = deal(lines - k, team, 8), own{k + share.from, share.n};
     set({0, order}, own, 0);
@@ -59,14 +59,16 @@ struct Generation {
     blas::xdtrmm(Right, form.v_uplo(), other(form.op()), Unit, steps.n, steps.n, 1, corner(steps, steps), x);
   }
 
-  // V := E - V X, each thread its share of the positions.
-  void replace_vectors(Span steps, DMat x, Team team) const {
+  // V := E - V X, for a part of the positions beside the triangle of V.
+  void replace_tails(Span steps, CMat x, Team team) const {
     const Span tail_share = deal(order - steps.end(), team, 8),
                tail{steps.end() + tail_share.from, tail_share.n};
     Products{true}.trmm(form.columnwise ? Right : Left, form.t_uplo(), form.op(), NonUnit,
                         form.order(tail.n, steps.n), form.lines(tail.n, steps.n), -1, x, corner(tail, steps));
     set(deal(steps.from, team, 8), steps, 0);
-    if (team.rank > 0) return;
+  }
+  // And for those of the triangle, where X is lost.
+  void replace_units(Span steps, DMat x) const {
     const DMat square = corner(steps, steps);
     blas::xdtrmm(Left, form.v_uplo(), form.op(), Unit, steps.n, steps.n, 1, square, x);
     for (idx j = 1; j <= steps.n; ++j)
@@ -76,26 +78,26 @@ struct Generation {
   void by_blocks(DArray work, idx lwork, idx threads) const {
     if (k <= 2 || double(order) * double(lines) < 600) return by_reflectors(work);
     Blocks blocks{k, min(k, block_width(lines))};
-    // The team meets twice for every block, which pays from order 280 on.
+    // There are two rounds for every block, which pays from order 280 on.
     const Sharing sharing(double(order) * double(lines) * double(k) < 2e7 ? 1 : threads, order, lines, k);
     const idx factors = round_up(blocks.nb * k, 8), area = area_size(lines, blocks.nb);
-    WorkArea memory(factors + sharing.threads * area, work, lwork);
+    WorkArea memory(factors + sharing.parts * area, work, lwork);
     if (!memory) return by_reflectors(work);
     blocks.factors = memory.take(factors);
-    double* const areas = memory.take(sharing.threads * area);
-    sharing.run([&](Member member) {
-      start(member.team);
-      blocks.form_factors(h, tau, member);
+    double* const areas = memory.take(sharing.parts * area);
+    sharing.run([&](const Sharers& sharers) {
+      sharers.helpers.each(sharers.parts, [&](Team part) { start(part); });
+      blocks.form_factors(h, tau, sharers);
       for (idx block = blocks.count() - 1; block >= 0; --block) {
-        const Span steps = blocks.steps(block), own = member.lines(lines - steps.end());
-        apply_steps(side, form.op(), h, steps, blocks.t(steps),
-                    form.among(lines, {steps.end() + own.from, own.n}), a, areas + member.area() * area,
-                    member.products);
-        const DMat x{areas + member.team.rank * area, steps.n};
+        const Span steps = blocks.steps(block);
+        sharers.each(lines - steps.end(), [&](Span own, idx part, Products products) {
+          apply_steps(side, form.op(), h, steps, blocks.t(steps),
+                      form.among(lines, {steps.end() + own.from, own.n}), a, areas + part * area, products);
+        });
+        const DMat x{areas, steps.n};
         times_units(steps, blocks.t(steps), x);
-        member.team.barrier();
-        replace_vectors(steps, x, member.team);
-        member.team.barrier();
+        sharers.helpers.each(sharers.parts, [&](Team part) { replace_tails(steps, x, part); });
+        replace_units(steps, x);
       }
     });
   }

@@ -21,75 +21,59 @@ namespace {
 
 constexpr idx leaf_columns = ps::qr_leaf_columns;
 
-// One thread's part in a leaf of m >= n rows. Rows and columns count from 0.
+// A leaf of m >= n rows. Rows and columns count from 0.
 class Leaf {
  public:
-  Leaf(idx m, idx n, DMat a, Products products)
-      : m(m), n(n), a(a), products(products), own(products.share(m - n)) {
-    if (products.crew) products.crew->pieces[products.team.rank] = messages[0].sums;
-  }
+  Leaf(idx m, idx n, DMat a, Products products) : m(m), n(n), a(a), products(products) {}
 
   void factor(DArray tau, DMat t, double threshold) {
     sum_with(0);
     for (idx j = 0; j < n; ++j) {
-      Message all = exchange(j);
+      double row[leaf_columns];
+      const auto read_row = [&] {
+        for (idx c = 0; c < n; ++c) row[c] = a(j + 1, c + 1);
+      };
+      read_row();
       idx unsafe;
-      dcheckvec(n - j, all.sums + j, threshold, unsafe);
-      double scale = all.sums[j], factor;
+      dcheckvec(n - j, sums[0].of + j, threshold, unsafe);
+      double scale = sums[0].of[j], factor;
       if (unsafe) {
-        if (products.leads()) dlarfg(m - j, a(j + 1, j + 1), a.down(j + 2, j + 1), tau(j + 1));
-        products.team.barrier();
+        dlarfg(m - j, a(j + 1, j + 1), a.down(j + 2, j + 1), tau(j + 1));
         scale = 1, factor = tau(j + 1);
+        read_row();
         sum_with(j);
-        all = exchange(j);
       } else {
-        dlarfgn(m - j, all.row[j], {}, scale, factor, unsafe);
+        dlarfgn(m - j, row[j], {}, scale, factor, unsafe);
       }
       double y[leaf_columns]{};  // -tau A'v
       for (idx c = 0; c < n && factor != 0; ++c)
-        if (c != j) y[c] = -factor * (all.row[c] + scale * all.sums[c]);
-      if (products.leads()) {
-        a(j + 1, j + 1) = all.row[j], tau(j + 1) = t(j + 1, j + 1) = factor;
-        finish_row(j, y, t);
-      }
-      const Span rows = below(j);
-      ps::qr_pass(rows.n, products.leads(), n, j, a.from(rows.from + 1, 1), scale, y, messages[turn].sums);
+        if (c != j) y[c] = -factor * (row[c] + scale * sums[0].of[c]);
+      a(j + 1, j + 1) = row[j], tau(j + 1) = t(j + 1, j + 1) = factor;
+      finish_row(j, y, t);
+      on_rows_below(j, [&](Span rows, bool first, double* sums) {
+        ps::qr_pass(rows.n, first, n, j, a.from(rows.from + 1, 1), scale, y, sums);
+      });
     }
-    products.team.barrier();
   }
 
  private:
-  struct Message {
-    double sums[leaf_columns], row[leaf_columns];
-  };
-
-  // This thread's rows below row j. The leader has the square on top.
-  Span below(idx j) const {
-    return products.leads() ? Span{j + 1, n + own.n - j - 1} : Span{n + own.from, own.n};
+  // body(rows, whether they are the first, sums) on each part's rows below row j. The first part has the
+  // square on top. Then the sums of all are those of the first.
+  template <class Body>
+  void on_rows_below(idx j, Body body) {
+    products.each(m - n, [&](Team part, Span own) {
+      const bool first = part.rank == 0;
+      body(first ? Span{j + 1, n + own.n - j - 1} : Span{n + own.from, own.n}, first, sums[part.rank].of);
+    });
+    for (idx part = 1; products.crew && part < products.crew->parts; ++part)
+      for (idx c = 0; c < n; ++c) sums[0].of[c] += sums[part].of[c];
   }
 
   void sum_with(idx j) {
-    const Span rows = below(j);
-    messages[turn] = {};
-    blas::xdgemv(Trans, rows.n, n, 1, a.from(rows.from + 1, 1), a.down(rows.from + 1, j + 1), 1,
-                 {messages[turn].sums});
-  }
-
-  // The sums over all rows below row j, and that row. Two messages take turns, so one barrier is enough.
-  Message exchange(idx j) {
-    const int now = turn;
-    turn ^= 1;
-    if (products.leads())
-      for (idx c = 0; c < n; ++c) messages[now].row[c] = a(j + 1, c + 1);
-    if (products.team.size == 1) return messages[now];
-    products.team.barrier();
-    const auto of = [&](idx rank) -> auto& {
-      return reinterpret_cast<const Message*>(products.crew->pieces[rank])[now];
-    };
-    Message all = of(0);
-    for (idx rank = 1; rank < products.team.size; ++rank)
-      for (idx c = 0; c < n; ++c) all.sums[c] += of(rank).sums[c];
-    return all;
+    on_rows_below(j, [&](Span rows, bool, double* sums) {
+      std::fill_n(sums, leaf_columns, 0);
+      blas::xdgemv(Trans, rows.n, n, 1, a.from(rows.from + 1, 1), a.down(rows.from + 1, j + 1), 1, {sums});
+    });
   }
 
   // Row j of R and column j of T.
@@ -105,9 +89,9 @@ class Leaf {
   const idx m, n;
   const DMat a;
   const Products products;
-  const Span own;  // of the rows below the square
-  alignas(64) Message messages[2]{};
-  int turn = 0;
+  struct alignas(64) Sums {
+    double of[leaf_columns];
+  } sums[Crew::most];  // a part's products of the next column with all
 };
 
 void by_halves(idx m, idx n, DMat a, DArray tau, DMat t, double threshold, Products products) {
@@ -160,18 +144,19 @@ Info checked_panel(Form form, idx m, idx n, DMat a, DArray tau, DMat t, DArray w
 
 }  // namespace
 
-void factor_panel(idx m, idx n, DMat a, DArray tau, DMat t, idx threads, double threshold) {
+void factor_panel(idx m, idx n, DMat a, DArray tau, DMat t, idx parts, double threshold) {
   const idx k = min(m, n);
   if (k <= 0) return;
-  Crew crew;
-  together(min(threads, Crew::most), [&](Thread team) {
-    const Products products{true, team, &crew};
+  parts = min(parts, Crew::most);
+  Helpers::gather(parts, 2. * m * n * k, [&](Helpers& helpers) {
+    Crew crew(parts, helpers);
+    const Products products{true, parts > 1 ? &crew : nullptr};
     by_halves(m, k, a, tau, t, max(threshold, least_safe_sum), products);
     apply_block(Left, Trans, {QR, m, k, a}, t, n - k, a.from(1, k + 1), t.from(k + 1, 1), products);
   });
 }
 
-// A pass over fewer rows is shorter than the barrier behind it.
+// A pass over fewer rows is shorter than the wait behind it.
 idx panel_threads(idx m, idx n, idx most) { return n < 2 ? 1 : max(1, min(most, m / 512)); }
 
 idx turned_size(idx order, idx lines) { return (padded(order) + lines + 1) * lines; }

@@ -28,7 +28,6 @@ void subtract(Op op, idx m, idx n, CMat a, DMat b) {
 void factor_by_columns(Reflectors h, CArray tau, DMat t, Products products) {
   const Form form = h.form;
   products.gram(form.t_uplo(), other(form.op()), h.k, h.n - h.k, h.from(h.tail().from), t);
-  if (!products.leads()) return;
   const Reflectors triangle{form, h.k, h.k, h.from(h.units().from)};
   for (idx step = 0; step < h.k; ++step) {
     const idx i = h.numbers({step, 1}).from, longer = h.numbers({0, step}).from;
@@ -55,13 +54,10 @@ void join_factors(Reflectors h, idx first_steps, DMat t, Products products) {
   const Reflectors shorter = h.part(later);
   const idx units = h.positions(later).from + shorter.units().from, tail = h.tail().from;
   const DMat between = t.from(one.from + 1, two.from + 1);
-  if (products.leads()) {
-    copy(other(form.op()), one.n, two.n, h.from(units, one.from), between);
-    products.trmm(Right, form.v_uplo(), form.op(), Unit, one.n, two.n, 1, h.from(units, two.from), between);
-  }
+  copy(other(form.op()), one.n, two.n, h.from(units, one.from), between);
+  products.trmm(Right, form.v_uplo(), form.op(), Unit, one.n, two.n, 1, h.from(units, two.from), between);
   products.add_inner(other(form.op()), form.op(), one.n, two.n, h.n - h.k, h.from(tail, one.from),
                      h.from(tail, two.from), between);
-  if (!products.leads()) return;
   products.trmm(Left, form.t_uplo(), NoTrans, NonUnit, one.n, two.n, -1, t.from(one.from + 1, one.from + 1),
                 between);
   products.trmm(Right, form.t_uplo(), NoTrans, NonUnit, one.n, two.n, 1, t.from(two.from + 1, two.from + 1),
@@ -87,26 +83,21 @@ void apply_block(Side side, Op trans, const SplitBlock& h, CMat t, idx length, D
   const idx m = turned ? h.k : length, n = turned ? length : h.k;
   const Op of_c = side == Left && !turned ? Trans : NoTrans, of_v = h.form.op();
   const auto times = [&](Uplo uplo, Op op, Diag diag, CMat a) {
-    if (a.p && products.leads())
-      products.trmm(turned ? Left : Right, uplo, turned ? other(op) : op, diag, m, n, 1, a, w);
+    if (a.p) products.trmm(turned ? Left : Right, uplo, turned ? other(op) : op, diag, m, n, 1, a, w);
   };
-  if (products.leads()) copy(of_c, m, n, c_units, w);
+  copy(of_c, m, n, c_units, w);
   times(h.form.v_uplo(), of_v, Unit, h.triangle);
   if (turned) products.add_inner(other(of_v), NoTrans, m, n, h.n_tail, h.tail, c_tail, w);
   else products.add_inner(of_c, of_v, m, n, h.n_tail, c_tail, h.tail, w);
   times(h.form.t_uplo(), side == Left ? other(trans) : trans, NonUnit, t);
-  products.team.barrier();
-
-  const Span own = products.share(h.n_tail);
-  const CMat v = skip(h.form.side(), h.tail, own.from);
-  const DMat c = skip(side, c_tail, own.from);
-  if (side == Left) products.gemm(of_v, of_c, own.n, length, h.k, -1, v, w, 1, c);
-  else products.gemm(NoTrans, other(of_v), length, own.n, h.k, -1, w, v, 1, c);
-  products.team.barrier();
-
+  products.each(h.n_tail, [&](Team, Span own) {
+    const CMat v = skip(h.form.side(), h.tail, own.from);
+    const DMat c = skip(side, c_tail, own.from);
+    if (side == Left) products.gemm(of_v, of_c, own.n, length, h.k, -1, v, w, 1, c);
+    else products.gemm(NoTrans, other(of_v), length, own.n, h.k, -1, w, v, 1, c);
+  });
   times(h.form.v_uplo(), other(of_v), Unit, h.triangle);
-  if (products.leads()) subtract(of_c, m, n, w, c_units);
-  products.team.barrier();
+  subtract(of_c, m, n, w, c_units);
 }
 
 void apply_block(Side side, Op trans, Reflectors h, CMat t, idx length, DMat c, DMat work,

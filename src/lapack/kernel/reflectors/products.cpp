@@ -12,27 +12,35 @@ CMat behind(Op op, CMat a, idx rows, idx columns) {
   return op == NoTrans ? a.from(rows + 1, columns + 1) : a.from(columns + 1, rows + 1);
 }
 
+}  // namespace
+
 // Not inlined, for its callers recurse and its frame is large.
-[[gnu::noinline]] void add_by_crew(Thread team, Crew& crew, Op ta, Op tb, idx m, idx n, Span own, CMat a,
-                                   CMat b, DMat c) {
-  constexpr idx tile = 64;
-  alignas(64) double piece[tile * tile];
-  crew.pieces[team.rank] = piece;
+[[gnu::noinline]] void Crew::add_inner(Op ta, Op tb, idx m, idx n, idx k, CMat a, CMat b, DMat c) const {
+  alignas(64) double one[tile * tile];
   for (const Span rows : Steps{{0, m}, tile})
     for (const Span columns : Steps{{0, n}, tile}) {
-      blas::xdgemm(ta, tb, rows.n, columns.n, own.n, 1, behind(ta, a, rows.from, own.from),
-                   behind(tb, b, own.from, columns.from), 0, {piece, rows.n});
-      team.barrier();
-      const Span summed = deal(columns.n, team);
-      for (idx j = summed.from; j < summed.end(); ++j)
-        for (idx rank = 0; rank < team.size; ++rank)
-          blas::xdaxpy(rows.n, 1, {crew.pieces[rank] + j * rows.n},
-                       c.down(rows.from + 1, columns.from + j + 1));
-      team.barrier();
+      const auto sum = [&](Team part) {
+        return DMat{sums_ ? sums_.get() + part.rank * tile * tile : one, rows.n};
+      };
+      const auto multiply = [&](Team part) {
+        const Span own = deal(k, part, 8);
+        blas::xdgemm(ta, tb, rows.n, columns.n, own.n, 1, behind(ta, a, rows.from, own.from),
+                     behind(tb, b, own.from, columns.from), 0, sum(part));
+      };
+      const auto add = [&](Team part, Span some) {
+        for (idx j = some.from + 1; j <= some.end(); ++j)
+          blas::xdaxpy(rows.n, 1, sum(part).down(1, j), c.down(rows.from + 1, columns.from + j));
+      };
+      if (!sums_) {
+        for (idx rank = 0; rank < parts; ++rank) multiply({rank, parts}), add({rank, parts}, {0, columns.n});
+        continue;
+      }
+      helpers.each(parts, multiply);
+      helpers.each(parts, [&](Team adder) {
+        for (idx rank = 0; rank < parts; ++rank) add({rank, parts}, deal(columns.n, adder));
+      });
     }
 }
-
-}  // namespace
 
 void Products::gemm(Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, double beta,
                     DMat c) const {
@@ -50,13 +58,13 @@ void Products::trmm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, dou
 }
 
 void Products::add_inner(Op ta, Op tb, idx m, idx n, idx k, CMat a, CMat b, DMat c) const {
-  if (team.size == 1) gemm(ta, tb, m, n, k, 1, a, b, 1, c);
-  else add_by_crew(team, *crew, ta, tb, m, n, share(k), a, b, c);
+  if (crew) crew->add_inner(ta, tb, m, n, k, a, b, c);
+  else gemm(ta, tb, m, n, k, 1, a, b, 1, c);
 }
 
 void Products::gram(Uplo uplo, Op trans, idx n, idx k, CMat a, DMat c) const {
-  if (team.size > 1) {
-    if (leads()) xdlaset('A', n, n, 0, 0, c);
+  if (crew) {
+    xdlaset('A', n, n, 0, 0, c);
     add_inner(trans, other(trans), n, n, k, a, a, c);
   } else if (k <= 0) {
     xdlaset(uplo, n, n, 0, 0, c);
@@ -67,12 +75,13 @@ void Products::gram(Uplo uplo, Op trans, idx n, idx k, CMat a, DMat c) const {
   }
 }
 
-Sharing::Sharing(idx most_threads, idx order, idx lines, idx k) {
-  // Each thread needs 16 lines or 512 positions, for products that are not too thin.
-  const idx paid = threads_for(2 * double(order) * double(lines) * double(k), most_threads);
+Sharing::Sharing(idx most_parts, idx order, idx lines, idx k)
+    : work(2 * double(order) * double(lines) * double(k)) {
+  // Each part needs 16 lines or 512 positions, for products that are not too thin.
+  const idx paid = threads_for(work, most_parts);
   const idx by_lines = min(paid, lines / 16), by_positions = min(min(paid, order / 512), Crew::most);
   as_crew = by_positions > 1 && by_positions >= by_lines && lines < 48 * by_positions;
-  threads = max(1, as_crew ? by_positions : by_lines);
+  parts = max(1, as_crew ? by_positions : by_lines);
 }
 
 }  // namespace lapack

@@ -2,59 +2,79 @@
 #pragma once
 
 #include "serv/helpers.hpp"
+#include "serv/scratch.hpp"
 
 namespace lapack {
 
-// Long reflectors that meet few lines leave a team nothing to share but their positions. Such a team is a
-// crew: all its threads take every step together, each on its own piece of the tails, and the leader does
-// what is small. Sums over all positions are added in the order of the threads, so their bits do not depend
-// on who was faster. The pieces of a sum lie on the threads' stacks: a crew needs no work memory.
-struct Crew {
-  static constexpr idx most = 64;  // threads
-  const double* pieces[most];
+// Long reflectors that meet few lines leave nothing to share but their positions. Then all parts take every
+// step together, each on its own piece of the tails, and the calling thread does what is small. Sums over all
+// positions are added in the order of the parts.
+class Crew {
+ public:
+  static constexpr idx most = 64;  // parts
+
+  Crew(idx parts, Helpers& helpers)
+      : parts(parts), helpers(helpers), sums_(parts > 1 ? parts * tile * tile : 0) {}
+  // C += op(A) op(B), for a long k.
+  void add_inner(Op ta, Op tb, idx m, idx n, idx k, CMat a, CMat b, DMat c) const;
+
+  const idx parts;
+  Helpers& helpers;
+
+ private:
+  static constexpr idx tile = 64;
+  const Scratch<double> sums_;  // a tile for each part; without memory they take turns
 };
 
 struct Products {
-  bool alone = false;   // keeps even large products from the threaded BLAS, as every member of a team must
-  Thread team{{0, 1}};  // of a crew
+  bool alone = false;  // keeps even large products from the threaded BLAS
   Crew* crew = nullptr;
 
-  bool leads() const { return team.rank == 0; }
-  Span share(idx positions) const { return deal(positions, team, 8); }
+  // body(Team part, Span) on each part's share of the positions.
+  template <class Body>
+  void each(idx positions, Body body) const {
+    if (!crew) return body(Team{0, 1}, Span{0, positions});
+    crew->helpers.each(crew->parts, [&](Team part) { body(part, deal(positions, part, 8)); });
+  }
 
-  // By whoever calls them.
   void gemm(Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c) const;
   void trmm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a, DMat b) const;
 
-  // By a whole crew, for a long k. C += op(A) op(B); and C := op(A) op(A)', of which only a crew writes more
-  // than the triangle.
+  // For a long k: C += op(A) op(B); and C := op(A) op(A)', of which only a crew writes more than the
+  // triangle.
   void add_inner(Op ta, Op tb, idx m, idx n, idx k, CMat a, CMat b, DMat c) const;
   void gram(Uplo uplo, Op trans, idx n, idx k, CMat a, DMat c) const;
 };
 
-// One thread's view of a team that applies reflectors to many lines: either it has its own lines and its own
-// work area, or it belongs to a crew, which has all lines and one work area.
-struct Member {
-  Thread team;
-  Products products;
+// Reflectors on their way to many lines. Either each part has its own lines and its own work area, or a crew
+// has all lines and one work area.
+struct Sharers {
+  idx parts;
+  Helpers& helpers;
+  Crew* crew;
 
-  bool in_crew() const { return products.crew != nullptr; }
-  Span lines(idx n) const { return in_crew() ? Span{0, n} : deal(n, team, 8); }
-  idx area() const { return in_crew() ? 0 : team.rank; }
+  // body(lines, area, products)
+  template <class Body>
+  void each(idx lines, Body body) const {
+    if (crew) return body(Span{0, lines}, idx(0), Products{true, crew});
+    helpers.each(parts, [&](Team part) { body(deal(lines, part, 8), part.rank, Products{true}); });
+  }
 };
 
-// How many threads apply k reflectors of some order to some lines, and in which of the two ways.
+// In how many parts k reflectors of some order are applied to some lines, and in which of the two ways.
 struct Sharing {
-  idx threads;
+  idx parts;
   bool as_crew;
+  double work;
 
-  Sharing(idx most_threads, idx order, idx lines, idx k);
+  Sharing(idx most_parts, idx order, idx lines, idx k);
 
-  template <class Body>
-  void run(Body body) const {
-    Crew crew;
-    together(threads, [&](Thread team) {
-      body(Member{team, as_crew ? Products{true, team, &crew} : Products{true}});
+  template <class Lead>
+  void run(Lead lead) const {
+    Helpers::gather(parts, work, [&](Helpers& helpers) {
+      if (!as_crew) return lead(Sharers{parts, helpers, nullptr});
+      Crew crew(parts, helpers);
+      lead(Sharers{parts, helpers, &crew});
     });
   }
 };
