@@ -1,6 +1,7 @@
 // The queue of the threaded factorizations, with threads that ask in any order, and the two schedules of a
 // team.
 #include <gtest/gtest.h>
+#include <omp.h>
 
 #include <array>
 #include <random>
@@ -86,6 +87,7 @@ struct Levels {
   std::vector<idx> level;
   idx stop_at, factored = 0;
 
+  double work() const { return 1e9; }
   bool factor(Span panel, Worker) {
     EXPECT_EQ(panel.from, factored);
     for (idx j = panel.from; j < panel.end(); ++j) EXPECT_EQ(std::exchange(level[j], -1), panel.from);
@@ -99,19 +101,25 @@ struct Levels {
   }
 };
 
+// With all threads of the team, and with one that runs all its parts.
 TEST(LookAhead, GivesEveryColumnItsUpdatesInOrder) {
+  const int levels = omp_get_max_active_levels();
   for (const Panels p : {Panels{5, 5, 8}, {16, 16, 8}, {203, 203, 8}, {300, 77, 16}, {90, 3, 8}})
     for (const idx threads : {1, 2, 5})
       for (const idx stop_at : {1, 32, 1000})
-        for (const bool queued : {false, true}) {
-          SCOPED_TRACE(testing::Message() << p.n << " on " << threads << (queued ? ", queued" : ""));
-          Levels f{std::vector<idx>(p.n), stop_at};
-          const bool complete =
-              queued ? QueuedPanels(p).factor(f, threads, {}) : factor_in_lockstep(f, p, threads, {});
-          EXPECT_EQ(complete, p.factored < stop_at);
-          EXPECT_EQ(f.factored, min(p.factored, round_up(stop_at, p.nb)));
-          for (idx j = p.factored; j < p.n && complete; ++j) EXPECT_EQ(f.level[j], p.factored);
-        }
+        for (const bool queued : {false, true})
+          for (const bool alone : {false, true}) {
+            SCOPED_TRACE(testing::Message() << p.n << " on " << threads << (queued ? ", queued" : "")
+                                            << (alone ? ", alone" : ""));
+            Levels f{std::vector<idx>(p.n), stop_at};
+            omp_set_max_active_levels(alone ? 0 : levels);
+            const bool complete =
+                queued ? QueuedPanels(p).factor(f, threads, {}) : factor_in_lockstep(f, p, threads, {});
+            omp_set_max_active_levels(levels);
+            EXPECT_EQ(complete, p.factored < stop_at);
+            EXPECT_EQ(f.factored, min(p.factored, round_up(stop_at, p.nb)));
+            for (idx j = p.factored; j < p.n && complete; ++j) EXPECT_EQ(f.level[j], p.factored);
+          }
 }
 
 }  // namespace

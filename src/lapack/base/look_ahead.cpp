@@ -14,28 +14,17 @@ Span QueuedPanels::columns(idx panel) const {
   return {from, min(nb, (panel <= factored_ ? factored : n) - from)};
 }
 
-PanelTask QueuedPanels::join(Thread team) {
-  // The threads own single panels in turn, so a task never joins panels by who was faster. A shared panel for
-  // each thread evens out their work.
-  if (team.rank == 0) dag1d_init(team.size, count_, factored_, 1, team.size, queue());
-  team.barrier();
-  PanelTask task;
-  dag1d_task_init(team.rank, queue(), task);
-  return task;
-}
-
-bool QueuedPanels::claim(Team team, PanelTask& task) {
-  while (!commits_.stopped()) {
-    idx seen;
-#pragma omp critical(jorv_lapack_panels)
-    {
-      seen = commits_.count(task.kind != PanelTask::Wait);
-      dag1d_task_commit_assign(team.rank, queue(), task);
-    }
-    if (task.kind != PanelTask::Wait) return task.kind != PanelTask::Finished;
-    commits_.wait(seen);
-  }
-  return false;
+Tasks::Claim QueuedPanels::claim(Team team, PanelTask& task) {
+  bool more = false;
+  const auto ask_for = [&](idx owner) {
+    const idx kind = dag1d_task_commit_assign(owner, queue(), task);
+    more = more || kind == PanelTask::Wait;
+    return kind > PanelTask::Wait;
+  };
+  if (ask_for(team.rank)) return Tasks::Claimed;
+  for (idx i = 0; i < team.size; ++i)
+    if (ask_for((queue().front + i) % team.size)) return Tasks::Claimed;
+  return more ? Tasks::NotYet : Tasks::None;
 }
 
 }  // namespace lapack

@@ -47,26 +47,27 @@ class BandLu {
     return zero_;
   }
 
-  // nb <= kl. One thread factors the panels, and the team shares the columns behind each.
+  // nb <= kl. The calling thread factors the panels, and the team shares the columns behind each.
   Info by_panels(idx nb, idx threads, Progress progress) {
     const idx height = min(kl_ + nb, m_);
     const Scratch<double> memory(2 * height * nb);
     if (!memory) return by_columns();
-    together(threads, [&](Thread team) {
-      for (const Span columns : Steps{{0, min(m_, n_)}, nb}) {
-        const BandBlock panel{
-            columns.from, min(kl_ + columns.n, m_ - columns.from), columns, {memory.get(), height}};
-        if (team.rank == 0) factor(panel), progress.done(columns.end());
-        team.barrier();
-        const bool going = !progress.stopped();
-        const Span own = deal(reached_ - columns.end(), team, 4);
-        if (going) update(panel, {columns.end() + own.from, own.n}, panel.copy.from(1, nb + 1));
-        team.barrier();
-        if (team.rank == 0) panel.undo_interchanges(ipiv_), panel.put_back(band_);
-        if (!going) return;
-      }
-    });
-    return zero_ == 0 && progress.stopped() ? stopped : zero_;
+    for (const Span columns : Steps{{0, min(m_, n_)}, nb}) {
+      const BandBlock panel{
+          columns.from, min(kl_ + columns.n, m_ - columns.from), columns, {memory.get(), height}};
+      factor(panel);
+      const bool going = progress.done(columns.end());
+      const idx behind = reached_ - columns.end();
+      if (going)
+        parallel(threads, double(panel.rows) * double(columns.n) * double(behind), [&](Team team) {
+          const Span own = deal(behind, team, 4);
+          update(panel, {columns.end() + own.from, own.n}, panel.copy.from(1, nb + 1));
+        });
+      panel.undo_interchanges(ipiv_);
+      panel.put_back(band_);
+      if (!going) return zero_ == 0 ? stopped : zero_;
+    }
+    return zero_;
   }
 
  private:

@@ -1,11 +1,11 @@
 // The Cholesky factorization in full storage: left-looking on one thread, by groups of tiles on a team.
+#include "lapack/base/tasks.hpp"
 #include "lapack/kernel/cholesky/cholesky.hpp"
 #include "lapack/kernel/cholesky/factorization.hpp"
 #include "lapack/kernel/cholesky/tile_table.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
 #include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
-#include "serv/waiting.hpp"
 
 namespace lapack {
 namespace {
@@ -40,11 +40,12 @@ class Tiles {
   }
 
   bool factor_on_a_team(idx threads) {
-    together(threads, [&](Thread team) {
-      for (Group group; claim(group);)
-        if (!take_stage(group, {team.rank, true})) commits_.stop();
+    const double n = double(n_);
+    parallel(threads, n * n * n / 6, [&](Team team) {
+      const auto run = [&](const Group& group) { return take_stage(group, {team.rank, true}); };
+      tasks_.take(Group{}, [&](Group& group) { return claim(group); }, run);
     });
-    return !commits_.stopped();
+    return !tasks_.stopped();
   }
 
  private:
@@ -55,21 +56,11 @@ class Tiles {
   TileTable& table() const { return *reinterpret_cast<TileTable*>(memory_.get()); }
   Span span(idx tile, idx edge) const { return {(tile - 1) * nb_, min(edge * nb_, n_ - (tile - 1) * nb_)}; }
 
-  // Commits the group and waits for the thread's next one; false when there will be none.
-  bool claim(Group& g) {
-    while (!commits_.stopped()) {
-      idx seen;
-#pragma omp critical(jorv_lapack_tiles)
-      {
-        seen = commits_.count(g.stage > 0);
-        if (g.stage > 0) dag1st_committiles(g.row, g.column, g.stage + g.edge, g.edge, table());
-        dag1st_gettiles(g.row, g.column, g.stage, g.edge, table());
-      }
-      if (g.stage > 0) return true;
-      if (dag1st_threadexit(0, table())) break;
-      commits_.wait(seen);
-    }
-    return false;
+  Tasks::Claim claim(Group& g) {
+    if (g.stage > 0) dag1st_committiles(g.row, g.column, g.stage + g.edge, g.edge, table());
+    dag1st_gettiles(g.row, g.column, g.stage, g.edge, table());
+    if (g.stage > 0) return Tasks::Claimed;
+    return dag1st_threadexit(0, table()) ? Tasks::None : Tasks::NotYet;
   }
 
   // The table names the tiles of U, the steps those of L.
@@ -84,7 +75,7 @@ class Tiles {
   CholeskyFactorization& cholesky_;
   const idx n_, nb_;
   const Scratch<idx> memory_;
-  Commits commits_;
+  Tasks tasks_;
 };
 
 bool factor_leading(CholeskyFactorization& cholesky, char uplo, idx n) {

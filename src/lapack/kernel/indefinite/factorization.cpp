@@ -109,7 +109,7 @@ class Factorization {
     const idx threads = rest.n >= 560 ? threads_ : 1;
     const idx width = is_packed() ? nb_ : rest.n >= 4 * 192 * (threads - 1) ? 192 : 48;
     std::atomic<idx> taken = 0;
-    together(threads, [&](Thread team) {
+    parallel(threads, double(update.k) * double(rest.n) * double(rest.n) / 2, [&](Team team) {
       for (idx done; (done = taken.fetch_add(width)) < rest.n;) {
         const idx own = min(width, rest.n - done);
         const Span columns{a_.uplo == Lower ? rest.from + done : rest.n - done - own, own};

@@ -89,7 +89,7 @@ void LuFactorization::interchange(Span steps, Span columns) const {
 void LuFactorization::interchange_left(idx end, idx nb, idx threads) const {
   const idx steps = min(m, n);
   std::atomic<idx> taken = 0;
-  together(threads, [&](Thread) {
+  parallel(threads, double(steps) * double(steps) / 2, [&](Team) {
     for (idx from; (from = taken.fetch_add(nb)) < end;) {
       const idx right = min(from + nb, end);
       interchange({right, steps - right}, {from, right - from});

@@ -16,6 +16,7 @@ struct LuFactorization {
   Progress progress = {};
   idx zero = 0;  // the first on the diagonal of U so far
 
+  double work() const { return double(m) * double(n) * double(min(m, n)) / 3; }
   // Factors columns that have all their updates, from the diagonal down; false when the host wants no more.
   // One thread at a time, from left to right.
   bool factor(Span block, Worker worker);

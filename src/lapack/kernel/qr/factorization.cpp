@@ -27,6 +27,7 @@ struct Factorization : Shape {
   Blocks blocks;
   double *areas, *copy;
 
+  double work() const { return double(order) * double(lines) * double(k()) / 2; }
   bool factor(Span steps, Worker worker) {
     const idx first = h().numbers(steps).from, height = order - steps.from;
     const DMat panel = skip(form.side(), vectors(), h().positions(steps).from, first);
