@@ -61,7 +61,9 @@ inline Variables enabled(int threads, const Variables& more = {}) {
 
 // Starts the cards now, so that the counters show only what follows.
 inline void start_cards() {
-  EXPECT_TRUE(offload::Frame("START"));
+  offload::Context call;
+  EXPECT_EQ(offload::enter(&call, "START"), 0);
+  offload::leave(&call);
   counters() = {};
 }
 

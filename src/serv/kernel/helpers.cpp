@@ -57,6 +57,11 @@ class RunsParts {
 
 void (*heard)(idx parts) = nullptr;
 
+std::atomic<idx> calls = 0;  // that may have helpers now
+__attribute__((constructor)) void forget_calls_after_fork() {
+  platform::call_in_forked_processes([] { calls = 0; });
+}
+
 // A call that is cut into parts, and how many threads run them.
 class Call {
  public:
@@ -66,20 +71,20 @@ class Call {
     if (heard) heard(parts);
     const auto saving = static_cast<Ticks>(work / MultiplicationsATick);
     if (saving < HelpComes) return;
-    // All such calls of the process share the processors.
-    calls_ = ++under_way;
+    counted_ = true;
+    const idx sharing = max(1, ++calls);  // the processors
     const idx usable = platform::usable_processors();
-    if (!Debt::forbids(saving, ticks())) threads = max(1, usable > 0 ? min(parts, usable / calls_) : parts);
+    if (!Debt::forbids(saving, ticks())) threads = max(1, usable > 0 ? min(parts, usable / sharing) : parts);
   }
   ~Call() {
-    if (calls_ > 0) --under_way;
+    if (counted_) --calls;
   }
   idx threads = 1;
 
  private:
-  static inline std::atomic<idx> under_way = 0;
+  const platform::Uncancelled whole_;  // a thread that ended here would leave its helpers waiting
   const RunsParts inside_;
-  idx calls_ = 0;
+  bool counted_ = false;
 };
 
 }  // namespace
@@ -94,7 +99,6 @@ void Helpers::in_region(const Job& first, idx threads, Run run) {
   helpers.job_ = first;
   helpers.slots_ = static_cast<Slot*>(memory);
   for (idx i = 0; i < first.parts; ++i) new (helpers.slots_ + i) Slot;
-  const platform::Uncancelled whole;  // a thread that ended here would leave the others waiting
   const Rest afterwards;
   Ticks start = 0, worked = 0;
 #pragma omp parallel num_threads(static_cast<int>(threads))
