@@ -87,23 +87,42 @@ TEST(Linux, QuotaOfProcessorTime) {
   }
 }
 
+// Leaves this thread so many of its processors, the last ones.
+void keep_processors(int count) {
+  cpu_set_t own, last;
+  sched_getaffinity(0, sizeof own, &own);
+  CPU_ZERO(&last);
+  for (int i = CPU_SETSIZE - 1; i >= 0 && count > 0; --i)
+    if (CPU_ISSET(i, &own)) CPU_SET(i, &last), --count;
+  sched_setaffinity(0, sizeof last, &last);
+}
+
 // A thread with a place of its own tells nothing about where its helpers run.
 TEST(Linux, UsableProcessors) {
   const auto on = [](int processors) {
     return in_child({}, [=] {
       const int all = omp_get_num_procs();  // the runtime's count is as old as its start
-      cpu_set_t own, some;
-      sched_getaffinity(0, sizeof own, &own);
-      CPU_ZERO(&some);
-      for (int i = 0, left = processors; i < CPU_SETSIZE && left > 0; ++i)
-        if (CPU_ISSET(i, &own)) CPU_SET(i, &some), --left;
-      sched_setaffinity(0, sizeof some, &some);
+      keep_processors(processors);
       return Answers{platform::usable_processors(), all};
     });
   };
   const int all = on(CPU_SETSIZE).at(1), quota = on(CPU_SETSIZE).at(0);
   EXPECT_EQ(on(1).at(0), quota);
   EXPECT_EQ(on(2).at(0), std::min({2, all, quota}));
+}
+
+// In a container no others are allowed, and the first one may have any number.
+TEST(Linux, VisitsTheThreadsOwnProcessors) {
+  const auto visits_its_own = [] {
+    keep_processors(2);
+    cpu_set_t own, visited;
+    sched_getaffinity(0, sizeof own, &own);
+    CPU_ZERO(&visited);
+    platform::on_each_processor([](void* set) { CPU_SET(sched_getcpu(), static_cast<cpu_set_t*>(set)); },
+                                &visited);
+    return Answers{CPU_EQUAL(&own, &visited)};
+  };
+  EXPECT_EQ(in_child({}, visits_its_own), Answers{1});
 }
 
 }  // namespace

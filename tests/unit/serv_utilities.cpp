@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <chrono>
 #include <cmath>
 #include <limits>
@@ -51,6 +52,9 @@ TEST(Utilities, Numbers) {
   EXPECT_EQ(power(0, 0), 1);
   EXPECT_EQ(power(0, -1), Infinity);
   EXPECT_EQ(power(2, std::numeric_limits<int>::min()), 0);
+  std::feclearexcept(FE_OVERFLOW);
+  EXPECT_EQ(power(1e200, 1), 1e200);
+  EXPECT_FALSE(std::fetestexcept(FE_OVERFLOW));
 
   const auto truncated = [](double x) { return serv::truncated(&x); };
   EXPECT_EQ(truncated(-2.7), -2);
