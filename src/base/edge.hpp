@@ -70,7 +70,7 @@ inline constexpr auto places = [] {
 // 0, or the position of the pointer that breaks the BLAS rule for its kind: a known letter, a size of at
 // least 0, an increment other than 0, a leading dimension that holds the rows (`rows` moves on).
 template <class A, class Int>
-INLINE int wrong(void* const* p, int at, const idx*& rows) {
+INLINE int wrong(void* const* p, int at, const std::int64_t*& rows) {
   if constexpr (std::is_enum_v<A>) {
     return is_any(*static_cast<const char*>(p[at]), letters<A>) ? 0 : at + 1;
   } else if constexpr (std::is_same_v<A, idx>) {
@@ -78,7 +78,7 @@ INLINE int wrong(void* const* p, int at, const idx*& rows) {
   } else if constexpr (slots<A> == 2) {
     const Int second = *static_cast<const Int*>(p[at + 1]);
     if constexpr (requires(A a) { a.inc; }) return second == 0 ? at + 2 : 0;
-    else return second < max<idx>(1, *rows++) ? at + 2 : 0;
+    else return second < max(1, *rows++) ? at + 2 : 0;
   } else {
     return 0;
   }
@@ -103,10 +103,10 @@ struct Signature<R (*)(A...)> {
   INLINE static int check(Rows rows, void* const* p) {
     return [&]<std::size_t... I>(std::index_sequence<I...>) {
       const auto held = [&] {
-        if constexpr (std::is_same_v<Rows, std::nullptr_t>) return std::array<idx, 1>{};
+        if constexpr (std::is_same_v<Rows, std::nullptr_t>) return std::array<std::int64_t, 1>{};
         else return rows(read<A, Int>(p + places<A...>[I])...);
       }();
-      const idx* next = held.data();
+      const std::int64_t* next = held.data();
       int position = 0;
       (void)((position = wrong<A, Int>(p, places<A...>[I], next)) || ...);
       return position;

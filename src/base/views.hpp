@@ -82,13 +82,19 @@ using CArray = Array<const double>;
 using DMat = Mat<double>;
 using CMat = Mat<const double>;
 
-template <class T>
-INLINE constexpr T min(T a, std::type_identity_t<T> b) {
-  return b < a ? b : a;
+// Two integers give the wider of their types, so that max(1, n) is as long as n. Otherwise the first decides.
+template <class T, class U>
+using Common = std::conditional_t<std::is_integral_v<T> && std::is_integral_v<U>, std::common_type<T, U>,
+                                  std::type_identity<T>>::type;
+template <class T, class U = T>
+INLINE constexpr Common<T, U> min(T a, U b) {
+  const Common<T, U> first = a, second = b;
+  return second < first ? second : first;
 }
-template <class T>
-INLINE constexpr T max(T a, std::type_identity_t<T> b) {
-  return a < b ? b : a;
+template <class T, class U = T>
+INLINE constexpr Common<T, U> max(T a, U b) {
+  const Common<T, U> first = a, second = b;
+  return first < second ? second : first;
 }
 INLINE constexpr idx round_up(idx n, idx unit) { return (n + unit - 1) / unit * unit; }
 INLINE constexpr idx round_down(idx n, idx unit) { return n / unit * unit; }

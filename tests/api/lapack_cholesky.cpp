@@ -107,15 +107,11 @@ TEST(Cholesky, AWidePackedPanelFailsInItsSecondHalf) {
   }
 }
 
-TEST(Cholesky, ANaNFailsWhereBlocksAreTakenAndStaysVisibleElsewhere) {
-  for (const auto& [l, info] : {std::pair{full(20), 10},
-                                {packed(32), 0},
-                                {packed(33), 10},
-                                {banded(100, 64), 0},
-                                {banded(100, 65), 10}}) {
+TEST(Cholesky, ANaNIsNoPivot) {
+  for (const Layout& l : {full(20), packed(32), packed(33), banded(100, 64), banded(100, 65)}) {
     Vector a = l.store(definite(l.n, l.kd));
     a[l.place(9, 9)] = NAN;
-    EXPECT_EQ(factor(l, a), info) << l;
+    EXPECT_EQ(factor(l, a), 10) << l;
     EXPECT_TRUE(std::isnan(a[l.place(9, 9)]));
   }
 }

@@ -29,12 +29,14 @@ TEST(Reflectors, AreMadeWithTheirSignsAtEveryScale) {
                      {dlarfg_, -3, 0, -3, 0, 0},
                      {dlarfg_, 0x3p-1070, 0x4p-1070, -0x5p-1070, 1.6, 0.5},
                      {dlarfg_, 3e300, 4e300, -5e300, 1.6, 0.5},
+                     {dlarfg_, 0x9p1020, 0xcp1020, -0xfp1020, 1.6, 0.5},
                      {dlarfp_, 3, 4, 5, 0.4, -2},
                      {dlarfp_, -3, 4, 5, 1.6, -0.5},
                      {dlarfp_, -3, 0, 3, 2, 0},
                      {dlarfp_, 3, 0, 3, 0, 0},
                      {dlarfp_, 0x3p-1070, 0x4p-1070, 0x5p-1070, 0.4, -2},
                      {dlarfp_, 0x9p1020, 0xcp1020, 0xfp1020, 0.4, -2},
+                     {dlarfp_, -0x9p1020, 0xcp1020, 0xfp1020, 1.6, -0.5},
                      {dlarfp_, 1, 1e-200, 1, 0, 1e-200},
                      {dlarfp_, 1e-200, 1e-256, 1e-200, 5e-113, -2e56}};
   for (Case c : cases) {
@@ -56,6 +58,9 @@ TEST(Reflectors, TheFastWayLeavesTheScalingToItsCaller) {
     call(jorv_lapack_dlarfgn, idx{2}, &alpha, &x, idx{1}, &r, &tau, unsafe);
     EXPECT_EQ((Doubles{alpha, tau, x, r}), (unsafe ? Doubles{-5, 1.6, 0.5, 1} : Doubles{-5, 1.6, 4, 0.125}));
   }
+  double alpha = 0x1p1023, r = 16, tau;
+  call(jorv_lapack_dlarfgn, idx{2}, &alpha, nullptr, idx{1}, &r, &tau, idx{0});
+  EXPECT_EQ((Doubles{alpha, tau, r}), (Doubles{-0x1p1023, 2, 0x1p-1024}));
 }
 
 TEST(Reflectors, OneIsAppliedFromEitherSide) {

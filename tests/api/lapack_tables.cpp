@@ -162,6 +162,26 @@ TEST_P(EveryRoutine, AnArgumentThatIsCheckedOutOfTurnIsRefusedToo) {
   }
 }
 
+// The border copies arrays of integers, but not before it knows that their lengths are right.
+TEST_P(EveryRoutine, AMatrixThatIsTooLargeForItsArrayTakesNoMemory) {
+  auto call = routine.call(7);
+  const auto arguments = routine.arguments(7);
+  bool held = false;
+  for (std::size_t i = 1; i <= arguments.size(); ++i) {
+    const Argument& a = arguments[i - 1];
+    if (a.kind != Argument::Integer || a.is_length || !a.wrong) continue;
+    if (*a.wrong == -1) call.with(i, INT32_MAX);
+    else held |= a.value == 7 && arguments[i - 2].kind == Argument::Doubles;
+  }
+  if (!held) return;
+  requests = 0, first_refused = INT32_MAX;
+  void* (*const usual)(std::size_t) = std::exchange(tervam_malloc, allocate);
+  EXPECT_EQ(call() < 0, call.has_info());
+  tervam_malloc = usual;
+  EXPECT_EQ(requests, 0);
+  EXPECT_EQ(call.results(), call.untouched());
+}
+
 TEST_P(EveryRoutine, NothingIsAnOrderToo) {
   EXPECT_EQ(routine.call(0)(), 0);
   EXPECT_TRUE(reports.empty());
@@ -169,7 +189,7 @@ TEST_P(EveryRoutine, NothingIsAnOrderToo) {
 
 // A query tells the best length of a work area; the least length will do as well.
 TEST_P(EveryRoutine, WorkAreasOfTheLeastAndOfTheBestLengthSuffice) {
-  for (const int n : {1, 7, 150}) {
+  for (const int n : {0, 1, 7, 150}) {
     SCOPED_TRACE("order " + std::to_string(n));
     const auto arguments = routine.arguments(n);
     auto query = routine.call(n), best = routine.call(n), least = routine.call(n);
@@ -182,7 +202,7 @@ TEST_P(EveryRoutine, WorkAreasOfTheLeastAndOfTheBestLengthSuffice) {
     for (std::size_t i = 2; i <= arguments.size(); ++i) {
       if (!arguments[i - 1].is_length) continue;
       const double length = query.first(i - 1);
-      EXPECT_GE(length, arguments[i - 1].value);
+      if (n > 0) EXPECT_GE(length, arguments[i - 1].value);
       best.with(i, length);
     }
     EXPECT_EQ(best(), 0);

@@ -21,7 +21,7 @@ TEST(SmallKernels, CompletePivotingTakesTheLastOfTheLargest) {
   };
   const Case cases[]{
       {0, {}, 0, {}, {}, {}},
-      {1, {0}, 0, {0}, {1}, {1}},
+      {1, {0}, 1, {smallest}, {1}, {1}},
       {2, {1, 3, 2, 4}, 0, {4, 0.5, 3, -0.5}, {2, 2}, {2, 2}},
       {2, {1, -1, 1, 1}, 0, {1, 1, -1, 2}, {2, 2}, {2, 2}},
       {3, std::vector<double>(9), 3, {smallest, 0, 0, 0, smallest, 0, 0, 0, smallest}, {3, 3, 3}, {3, 3, 3}},

@@ -1,5 +1,5 @@
-// The drivers take two stages with vectors only from order 7800 on. Here their methods are given a band at
-// once.
+// The methods of the drivers, where no matrix of a test leads to. They take two stages with vectors only from
+// order 7800 on, and are given a band here; and inverse iteration does not fail.
 #include "lapack/kernel/symmetric_eigen/methods.hpp"
 #include "support/spectra.hpp"
 
@@ -23,6 +23,15 @@ TEST(TwoStages, ServeBothMethodsForAllVectors) {
                 0);
       expect_pairs(a, w, z);
     }
+}
+
+TEST(SelectedPairs, AreSortedTogetherWithTheirFailures) {
+  Values w{3, 1, 2}, z{30, 10, 20};
+  std::vector<idx> failed{1, 3};
+  lapack::sort_pairs(1, 3, w.data(), {z.data(), 1}, 2, failed.data());
+  EXPECT_EQ(w, (Values{1, 2, 3}));
+  EXPECT_EQ(z, (Values{10, 20, 30}));
+  EXPECT_EQ(failed, (std::vector<idx>{2, 3}));
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <functional>
 
+#include "lapack_ps/symmetric.hpp"
 #include "support/placed.hpp"
 #include "support/sets.hpp"
 #include "support/system.hpp"
@@ -33,6 +34,8 @@ std::vector<Routine> routines() {
   LEVEL1(daxpy, set.level1.xdaxpy(length, 0.3, {v.x}, {v.y}));
   LEVEL1(idamax, v.x[1] = NAN, v.y[0] = set.level1.idamax(length, {v.x}));
   LEVEL1(dger, set.level2.dger(n, n, 0.3, {v.x}, {v.y}, {v.a, ld}));
+  LEVEL1(add_product,
+         lapack::ps::add_product(lapack::full(Upper, NonUnit, 150, {v.a, 20}), 1, 150, false, v.x, v.y));
   for (const Op trans : {NoTrans, Trans}) {
 #define LEVEL2(name, ...) \
   add(#name, [=](const KernelSet& set, const Arrays& v) { set.level2.name(__VA_ARGS__); })

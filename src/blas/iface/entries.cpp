@@ -35,9 +35,10 @@ INLINE bool refused(const char* name, Rows rows, void* const* p) {
   return position != 0;
 }
 
+// Those of a band need not fit into an idx.
 template <class... N>
-std::array<idx, sizeof...(N)> rows(N... n) {
-  return {idx(n)...};
+std::array<std::int64_t, sizeof...(N)> rows(N... n) {
+  return {n...};
 }
 
 }  // namespace
@@ -58,15 +59,18 @@ UNCHECKED(drotmg, DROTMG, 5, blas::drotmg)
 #define SQUARE [](Uplo, idx n, auto&&...) { return rows(n); }
 #define TRIANGLE [](Uplo, Op, Diag, idx n, auto&&...) { return rows(n); }
 BLAS(dgemv, DGEMV, 11, blas::dgemv, [](Op, idx m, auto&&...) { return rows(m); })
-BLAS(dgbmv, DGBMV, 13, blas::dgbmv, [](Op, idx, idx, idx kl, idx ku, auto&&...) { return rows(kl + ku + 1); })
+BLAS(dgbmv, DGBMV, 13, blas::dgbmv,
+     [](Op, idx, idx, idx kl, idx ku, auto&&...) { return rows(std::int64_t{1} + kl + ku); })
 BLAS(dsymv, DSYMV, 10, blas::dsymv, SQUARE)
-BLAS(dsbmv, DSBMV, 11, blas::dsbmv, [](Uplo, idx, idx k, auto&&...) { return rows(k + 1); })
+BLAS(dsbmv, DSBMV, 11, blas::dsbmv, [](Uplo, idx, idx k, auto&&...) { return rows(std::int64_t{1} + k); })
 BLAS(dspmv, DSPMV, 9, blas::dspmv, nullptr)
 BLAS(dtrmv, DTRMV, 8, blas::dtrmv, TRIANGLE)
-BLAS(dtbmv, DTBMV, 9, blas::dtbmv, [](Uplo, Op, Diag, idx, idx k, auto&&...) { return rows(k + 1); })
+BLAS(dtbmv, DTBMV, 9, blas::dtbmv,
+     [](Uplo, Op, Diag, idx, idx k, auto&&...) { return rows(std::int64_t{1} + k); })
 BLAS(dtpmv, DTPMV, 7, blas::dtpmv, nullptr)
 BLAS(dtrsv, DTRSV, 8, blas::dtrsv, TRIANGLE)
-BLAS(dtbsv, DTBSV, 9, blas::dtbsv, [](Uplo, Op, Diag, idx, idx k, auto&&...) { return rows(k + 1); })
+BLAS(dtbsv, DTBSV, 9, blas::dtbsv,
+     [](Uplo, Op, Diag, idx, idx k, auto&&...) { return rows(std::int64_t{1} + k); })
 BLAS(dtpsv, DTPSV, 7, blas::dtpsv, nullptr)
 BLAS(dger, DGER, 9, blas::dger, [](idx m, auto&&...) { return rows(m); })
 BLAS(dsyr, DSYR, 7, blas::dsyr, SQUARE)

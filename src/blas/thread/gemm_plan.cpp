@@ -88,7 +88,7 @@ void plan_sse42_avx(idx m, idx n, idx k, Plan& plan) {
   grid(plan, avx ? t / group : group, avx ? GivenAPackB : GivenA, jorv_blas_dgemm_2d_acopy_n);
   plan.mb = min(m, avx ? 5000 : plan.last_cache > 4 * MiB ? 1000 : 384);
   plan.nb = min(n, avx ? 256 : 10000);
-  plan.a_buffers = plan.rows;
+  plan.a_buffers = std::int32_t(plan.rows);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // How a LAPACK routine ends, and how it tells that an argument is wrong.
 #pragma once
 
+#include <cstdint>
 #include <initializer_list>
 #include <string_view>
 
@@ -22,6 +23,8 @@ struct Info {
 inline constexpr idx stopped = -1025;
 // Memory was refused and there is no way to do without.
 inline constexpr idx no_memory = -1023;
+// The arguments are right, and that was the question (end_behind_checks).
+inline constexpr idx checked = -1026;
 
 struct Test {
   bool wrong;
@@ -45,6 +48,14 @@ template <class T>
 INLINE constexpr Test holds(Mat<T> a, idx rows, int position) {
   return {a.ld < max(1, rows), position};
 }
+// The leading dimension has room for a band: the main diagonal and so many others. Their number need not fit
+// into an idx.
+template <class T>
+INLINE constexpr Test holds_band(Mat<T> a, std::initializer_list<std::int64_t> others, int position) {
+  std::int64_t rows = 1;
+  for (const std::int64_t k : others) rows += k;
+  return {a.ld < rows, position};
+}
 // The length of a work area is at least `least`, or it is -1, which asks for the best one.
 INLINE constexpr Test enough(idx length, idx least, int position) {
   return {length < least && length != -1, position};
@@ -54,5 +65,12 @@ INLINE constexpr Test enough(idx length, idx least, int position) {
 // the error handler as it stands; LAPACK pads its names to six characters.
 Info first_wrong(std::string_view name, std::initializer_list<Test> tests,
                  serv::XerblaHandler handler = serv::xerbla);
+// The same for a routine that makes more tests later, under the same name, and until then looks at no integer
+// array.
+Info first_wrong_so_far(std::string_view name, std::initializer_list<Test> tests);
+
+// Lets the next routine on this thread end with `checked` when first_wrong has found nothing. So the border
+// learns whether it may read what the arguments tell it to read.
+void end_behind_checks(bool yes);
 
 }  // namespace lapack

@@ -7,6 +7,8 @@
 // integers, and jorv_lapack_dgetrs with 64-bit ones. The other kinds of line stand at the end of this file.
 #pragma once
 
+#include <algorithm>
+
 #include "lapack/base/check.hpp"
 #include "lapack/iface/integers.hpp"
 
@@ -23,21 +25,35 @@ inline constexpr bool has_info = std::is_same_v<typename edge::Of<F>::Result, In
 template <class F, class Int, class R = typename edge::Of<F>::Result>
 using Result = std::conditional_t<has_info<F>, void, std::conditional_t<std::is_integral_v<R>, Int, R>>;
 
-// Calls the function, if a checker has nothing against it, and puts INFO behind the other arguments.
-template <int handlers, class Int, class F, std::size_t Count, class Checker = std::nullptr_t>
-INLINE Result<F, Int> call(F f, void* const (&p)[Count], Checker checker = nullptr) {
+// Who checks the arguments of a public routine: a function with the same parameters, the routine itself, or
+// nobody (null).
+enum Itself { itself };
+template <class Checker>
+inline constexpr bool is_function = std::is_pointer_v<std::decay_t<Checker>>;
+
+// INFO stands behind the other arguments.
+template <int handlers, class Int, std::size_t Count>
+INLINE void tell(idx info, void* const (&p)[Count]) {
+  *static_cast<Int*>(p[Count - 1]) = static_cast<Int>(handlers & Progress && info == stopped ? 0 : info);
+}
+
+// Calls the function, if a checker has nothing against it.
+template <int handlers, class Int, class F, std::size_t Count, class Checker = Itself>
+INLINE Result<F, Int> call(F f, void* const (&p)[Count], Checker checker = itself) {
   using S = edge::Of<F>;
   static_assert(S::pointers + has_info<F> == Count, "wrong number of arguments");
   if constexpr (has_info<F>) {
     idx info = 0;
-    if constexpr (!std::is_null_pointer_v<Checker>) info = S::template call<Int>(checker, p);
+    if constexpr (is_function<Checker>) info = S::template call<Int>(checker, p);
     if (info == 0) info = S::template call<Int>(f, p);
-    *static_cast<Int*>(p[Count - 1]) = static_cast<Int>(handlers & Progress && info == stopped ? 0 : info);
+    tell<handlers, Int>(info, p);
   } else {
     return static_cast<Result<F, Int>>(S::template call<Int>(f, p));
   }
 }
 
+// Integers in memory are copied only when the arguments are known to be right. A routine that checks them
+// itself is therefore called twice, the first time for its checks alone.
 template <int handlers, class F, class Checker, std::size_t N, std::size_t Count>
 INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
                                      const std::array<Integers, N>& kinds, void* (&p)[Count]) {
@@ -46,14 +62,28 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
   if constexpr (N == 0) {
     return call<handlers, edge::Public>(f, p, checker);
   } else {
+    using S = edge::Of<F>;
     static_assert(std::is_void_v<Result<F, edge::Public>>, "a function has no integers in memory");
-    Copy copies[N];
-    if (make_copies(name, kinds, p, copies)) {
-      call<handlers, edge::Public>(f, p, checker);
-      hand_back(copies);
-    } else if constexpr (has_info<F>) {
-      *static_cast<edge::Public*>(p[Count - 1]) = no_memory;
+    static_assert(S::pointers + has_info<F> == Count, "wrong number of arguments");
+    join_queries(kinds, p);
+    const auto run = [&](Until end) __attribute__((noinline)) -> idx {
+      Copy copies[N];
+      void* inside[Count];
+      if (!make_copies(name, kinds, p, inside, copies, end)) return no_memory;
+      idx info = 0;
+      if constexpr (has_info<F>) info = S::template call<edge::Public>(f, inside);
+      else S::template call<edge::Public>(f, inside);
+      hand_back(copies, end);
+      return info;
+    };
+    idx info = checked;
+    if constexpr (is_function<Checker>) {
+      if (const Info wrong = S::template call<edge::Public>(checker, p)) info = wrong;
+    } else if constexpr (has_info<F> && std::is_same_v<Checker, Itself>) {
+      if (!std::ranges::all_of(kinds, &Integers::scalar)) info = run(Until::Checked);
     }
+    if (info == checked) info = run(Until::Done);
+    if constexpr (has_info<F>) tell<handlers, edge::Public>(info, p);
   }
 }
 
@@ -90,8 +120,13 @@ INLINE idx check(F checker, void* const (&p)[Count]) {
     return lapack::border::check(lapack::errchk_##name, p);  \
   }
 
-// A routine that checks its own arguments, or has nothing to check.
-#define LAPACK(name, NAME, count, handlers, ...)                          \
+// A routine that checks its own arguments, if it has an INFO.
+#define LAPACK(name, NAME, count, handlers, ...)                                         \
+  PUBLIC(name, NAME, count, handlers, lapack::border::itself, lapack::name, __VA_ARGS__) \
+  INTERNAL_AS(jorv_lapack_##name, count, handlers, lapack::name)
+
+// One that has an INFO and checks nothing.
+#define TRUSTING(name, NAME, count, handlers, ...)                        \
   PUBLIC(name, NAME, count, handlers, nullptr, lapack::name, __VA_ARGS__) \
   INTERNAL_AS(jorv_lapack_##name, count, handlers, lapack::name)
 

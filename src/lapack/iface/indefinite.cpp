@@ -4,7 +4,7 @@
 
 LAPACK(dsytrf, DSYTRF, 8, Errors | Progress, OUT(5, a[2], a[7] != -1))
 LAPACK(dsytf2, DSYTF2, 6, Errors, OUT(5, a[2]))
-LAPACK(dlasyf, DLASYF, 10, Errors, OUT(7, a[2]))
+TRUSTING(dlasyf, DLASYF, 10, Errors, OUT(7, a[2]))
 INTERNAL(xdlasyf, 10)
 PER_SET(indefinite, dsytrf_u_small, 6)
 PER_SET(indefinite, dsytrf_l_small, 6)

@@ -10,6 +10,36 @@ namespace {
 
 constexpr idx unwritten = std::numeric_limits<idx>::min();  // no routine has this result
 
+bool make(const Integers& kind, Arguments a, Copy& copy, Until end) {
+  copy.callers = static_cast<edge::Public*>(a.p[kind.position - 1]);
+  copy.elements = copy.own, copy.results = 0;
+  if (!kind.scalar && end == Until::Checked) {
+    copy.results = kind.results;
+    std::fill_n(copy.own, copy.results, unwritten);
+    return true;
+  }
+  const idx n = kind.count(a);
+  if (n == absent) {
+    if (!kind.scalar) copy.elements = nullptr;
+    return true;
+  }
+  if (n > idx(std::size(copy.own)))
+    copy.elements = static_cast<idx*>(serv::allocate(std::uint64_t(n) * sizeof(idx), 128));
+  if (!copy.elements) return false;
+
+  const Role role = kind.role != Pivots ? kind.role : a.is(1, "F") ? In : Out;
+  copy.results = role == Out || role == InOut ? n : min(n, kind.results);
+  if (role == In || role == InOut) std::copy_n(copy.callers, n, copy.elements);
+  else std::fill_n(copy.elements, copy.results, kind.scalar ? 0 : unwritten);
+  return true;
+}
+
+void release(const Copy& copy) {
+  if (copy.elements != copy.own) serv::deallocate(copy.elements);
+}
+
+}  // namespace
+
 void join_queries(std::span<const Integers> kinds, std::span<void*> pointers) {
   static constexpr edge::Public query = -1;
   const Arguments a{pointers.data()};
@@ -20,42 +50,24 @@ void join_queries(std::span<const Integers> kinds, std::span<void*> pointers) {
   }
 }
 
-bool make(const Integers& kind, Arguments a, Copy& copy) {
-  copy = {static_cast<edge::Public*>(a.p[kind.position - 1]), kind.scalar ? &copy.scalar : nullptr, 0, 0};
-  const idx n = kind.count(a);
-  if (n == absent) return true;
-  // Room for four: dlaed2 counts its four types of columns in an array of n elements.
-  if (!kind.scalar)
-    copy.elements = static_cast<idx*>(serv::allocate(std::uint64_t(max<idx>(4, n)) * sizeof(idx), 128));
-  if (!copy.elements) return false;
-
-  const Role role = kind.role != Pivots ? kind.role : a.is(1, "F") ? In : Out;
-  copy.results = role == Out || role == InOut ? n : min(n, kind.results);
-  if (role == In || role == InOut) std::copy_n(copy.callers, n, copy.elements);
-  else if (!kind.scalar) std::fill_n(copy.elements, copy.results, unwritten);
-  return true;
-}
-
-void release(const Copy& copy) {
-  if (copy.elements != &copy.scalar) serv::deallocate(copy.elements);
-}
-
-}  // namespace
-
-bool make_copies(const char* name, std::span<const Integers> kinds, std::span<void*> pointers, Copy* copies) {
-  join_queries(kinds, pointers);
+bool make_copies(const char* name, std::span<const Integers> kinds, std::span<void* const> callers,
+                 void** inside, Copy* copies, Until end) {
+  std::ranges::copy(callers, inside);
   for (std::size_t i = 0; i < kinds.size(); ++i) {
-    if (make(kinds[i], {pointers.data()}, copies[i])) continue;
+    if (make(kinds[i], {callers.data()}, copies[i], end)) {
+      inside[kinds[i].position - 1] = copies[i].elements;
+      continue;
+    }
     std::for_each(copies, copies + i, release);
     serv::report(cdecl_xerbla, name, serv::not_enough_memory);
     return false;
   }
-  // Only now: the sizes above are read through these pointers.
-  for (std::size_t i = 0; i < kinds.size(); ++i) pointers[kinds[i].position - 1] = copies[i].elements;
+  if (end == Until::Checked) end_behind_checks(true);
   return true;
 }
 
-void hand_back(std::span<const Copy> copies) {
+void hand_back(std::span<const Copy> copies, Until end) {
+  if (end == Until::Checked) end_behind_checks(false);
   for (const Copy& copy : copies) {
     for (idx i = 0; i < copy.results; ++i)
       if (copy.elements[i] != unwritten) copy.callers[i] = static_cast<edge::Public>(copy.elements[i]);

@@ -92,13 +92,21 @@ struct Copy {
   edge::Public* callers;
   idx* elements;
   idx results;  // how many of them may go back
-  idx scalar;   // the one element of an argument that is no array
+  idx own[16];  // for a few elements, which need no other memory
 };
 
-// Puts copies in the place of the caller's pointers. Without memory it tells the error handler that `name`
-// could not run, and returns false.
-bool make_copies(const char* name, std::span<const Integers> kinds, std::span<void*> pointers, Copy* copies);
+// Makes a query of one work area a query of both.
+void join_queries(std::span<const Integers> kinds, std::span<void*> pointers);
+
+// How far a routine is to run. Up to the end of its checks it sees only its scalars, and arrays of a few
+// elements, where it may leave the answer to a query.
+enum class Until { Checked, Done };
+
+// Gives the pointers `inside`, which lead to copies where the caller's lead to integers. Without memory it
+// tells the error handler that `name` could not run, and returns false.
+bool make_copies(const char* name, std::span<const Integers> kinds, std::span<void* const> callers,
+                 void** inside, Copy* copies, Until end);
 // Ends the copies.
-void hand_back(std::span<const Copy> copies);
+void hand_back(std::span<const Copy> copies, Until end);
 
 }  // namespace lapack::border

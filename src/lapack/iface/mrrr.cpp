@@ -12,17 +12,17 @@ LAPACK(dstemr, DSTEMR, 21, Errors, NUMBERS(8, 2), OUT(15, 2 * a[3], a.is(1, "V")
        INOUT(16, 1), IWORK(19))
 LAPACK(dstegr, DSTEGR, 20, Errors, NUMBERS(8, 2), OUT(15, 2 * a[3], a.is(1, "V") && a[17] != -1), IWORK(18))
 LAPACK(dlarrr, DLARRR, 4, Errors)
-LAPACK(dlarra, DLARRA, 9, Errors, OUT(8, a[1]))
-LAPACK(dlarre, DLARRE, 25, Errors, NUMBERS(5, 1), OUT(14, a[2]), OUT(19, a[2]), OUT(20, a[2]),
-       WORK(24, 5 * a[2]))
-LAPACK(dlarrv, DLARRV, 25, Errors, IN(7, a[1]), IN(17, a[8]), IN(18, a[8]), OUT(22, 2 * a[8]),
-       WORK(24, 7 * a[1]))
+TRUSTING(dlarra, DLARRA, 9, Errors, OUT(8, a[1]))
+TRUSTING(dlarre, DLARRE, 25, Errors, NUMBERS(5, 1), OUT(14, a[2]), OUT(19, a[2]), OUT(20, a[2]),
+         WORK(24, 5 * a[2]))
+TRUSTING(dlarrv, DLARRV, 25, Errors, IN(7, a[1]), IN(17, a[8]), IN(18, a[8]), OUT(22, 2 * a[8]),
+         WORK(24, 7 * a[1]))
 LAPACK(dlarrf, DLARRF, 18, Errors)
 LAPACK(dlar1v, DLAR1V, 21, Errors, INOUT(16, 1), OUT(17, 2))
 LAPACK(dlarrd, DLARRD, 25, Errors, NUMBERS(6, 1), IN(15, min(a[3], a[14])), OUT(21, a[3]), OUT(22, a[3]),
        WORK(24, 3 * a[3]))
 LAPACK(dlarrk, DLARRK, 11, Errors)
-LAPACK(dlarrj, DLARRJ, 14, Errors, UNUSED(11))
-LAPACK(dlarrb, DLARRB, 17, Errors, UNUSED(13))
+TRUSTING(dlarrj, DLARRJ, 14, Errors, UNUSED(11))
+TRUSTING(dlarrb, DLARRB, 17, Errors, UNUSED(13))
 LAPACK(dlaneg, DLANEG, 6, Errors)
 LAPACK(dlarrc, DLARRC, 11, Errors)

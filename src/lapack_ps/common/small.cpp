@@ -17,7 +17,7 @@ INLINE void interchange(idx n, DVec x, DVec y) {
 lapack::Info dgetc2(idx n, DMat a, Array<idx> ipiv, Array<idx> jpiv) {
   constexpr double small = lapack::safe_minimum / lapack::ulp;
   idx replaced = 0;
-  double least = 0;
+  double least = small;
   const auto keep_off_zero = [&](idx k) {
     if (!(__builtin_fabs(a(k, k)) < least)) return;
     a(k, k) = least;

@@ -127,7 +127,8 @@ Info factor(idx threads, idx m, idx n, idx kl, idx ku, DMat ab, Array<idx> ipiv)
 }
 
 Info wrong(std::string_view name, idx m, idx n, idx kl, idx ku, CMat ab) {
-  return first_wrong(name, {size(m, 1), size(n, 2), size(kl, 3), size(ku, 4), holds(ab, 2 * kl + ku + 1, 6)});
+  return first_wrong(name,
+                     {size(m, 1), size(n, 2), size(kl, 3), size(ku, 4), holds_band(ab, {kl, kl, ku}, 6)});
 }
 
 }  // namespace

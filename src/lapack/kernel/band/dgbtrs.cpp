@@ -38,7 +38,7 @@ void lower_by_panels(const BandFactors& f, Op op, idx nrhs, DMat b, idx nb, DMat
 
 Info wrong(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, CMat b) {
   return first_wrong("DGBTRS", {letter<Op>(trans, 1), size(n, 2), size(kl, 3), size(ku, 4), size(nrhs, 5),
-                                holds(ab, 2 * kl + ku + 1, 7), holds(b, n, 10)});
+                                holds_band(ab, {kl, kl, ku}, 7), holds(b, n, 10)});
 }
 
 Info solve(idx threads, char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Array<const idx> ipiv, DMat b) {
@@ -86,7 +86,7 @@ Info dgbts2(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Array<const id
 
 Info dgbsv(idx n, idx kl, idx ku, idx nrhs, DMat ab, Array<idx> ipiv, DMat b) {
   if (Info bad = first_wrong("DGBSV ", {size(n, 1), size(kl, 2), size(ku, 3), size(nrhs, 4),
-                                        holds(ab, 2 * kl + ku + 1, 6), holds(b, n, 9)}))
+                                        holds_band(ab, {kl, kl, ku}, 6), holds(b, n, 9)}))
     return bad;
   if (Info failed = dgbtrf(n, n, kl, ku, ab, ipiv)) return failed;
   return dgbtrs('N', n, kl, ku, nrhs, ab, ipiv, b);

@@ -51,7 +51,7 @@ Info dgbcon(char norm, idx n, idx kl, idx ku, CMat ab, Array<const idx> ipiv, do
                                         size(n, 2),
                                         size(kl, 3),
                                         size(ku, 4),
-                                        holds(ab, 2 * kl + ku + 1, 6),
+                                        holds_band(ab, {kl, kl, ku}, 6),
                                         {anorm < 0, 8}}))
     return bad;
   const BandFactors factors(n, kl, ku, ab, ipiv);
@@ -69,8 +69,8 @@ Info dgbcon(char norm, idx n, idx kl, idx ku, CMat ab, Array<const idx> ipiv, do
 Info dgbrfs(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, CMat afb, Array<const idx> ipiv, CMat b,
             DMat x, DArray ferr, DArray berr, DArray work, Array<idx> iwork) {
   if (Info bad = first_wrong("DGBRFS", {letter<Op>(trans, 1), size(n, 2), size(kl, 3), size(ku, 4),
-                                        size(nrhs, 5), holds(ab, kl + ku + 1, 7),
-                                        holds(afb, 2 * kl + ku + 1, 9), holds(b, n, 12), holds(x, n, 14)}))
+                                        size(nrhs, 5), holds_band(ab, {kl, ku}, 7),
+                                        holds_band(afb, {kl, kl, ku}, 9), holds(b, n, 12), holds(x, n, 14)}))
     return bad;
   bound_errors(BandSystem{as<Op>(trans), n, kl, ku, ab, {n, kl, ku, afb, ipiv}}, nrhs, b, x, ferr, berr, work,
                iwork);
@@ -81,9 +81,10 @@ Info dgbsvx(char fact, char trans, idx n, idx kl, idx ku, idx nrhs, DMat ab, DMa
             char& equed, DArray r, DArray c, DMat b, DMat x, double& rcond, DArray ferr, DArray berr,
             DArray work, Array<idx> iwork) {
   if (is_any(fact, "NE")) equed = 'N';
-  if (Info bad = first_wrong("DGBSVX", {letter(fact, "NEF", 1), letter<Op>(trans, 2), size(n, 3), size(kl, 4),
-                                        size(ku, 5), size(nrhs, 6), holds(ab, kl + ku + 1, 8),
-                                        holds(afb, 2 * kl + ku + 1, 10), letter(equed, "NRCB", 12)}))
+  if (Info bad =
+          first_wrong_so_far("DGBSVX", {letter(fact, "NEF", 1), letter<Op>(trans, 2), size(n, 3), size(kl, 4),
+                                        size(ku, 5), size(nrhs, 6), holds_band(ab, {kl, ku}, 8),
+                                        holds_band(afb, {kl, kl, ku}, 10), letter(equed, "NRCB", 12)}))
     return bad;
   Scaling rows{equed, "RB", r}, columns{equed, "CB", c};
   if (Info bad = first_wrong(

@@ -145,7 +145,7 @@ Info check(char vect, char uplo, idx n, idx kd, DMat ab, DMat q, idx lwork) {
                                 letter<Uplo>(uplo, 2),
                                 size(n, 3),
                                 size(kd, 4),
-                                {ab.ld < 2 * kd, 6},
+                                {ab.ld < 2 * std::int64_t{kd}, 6},
                                 {wants_q && q.ld < max(1, n), 10},
                                 enough(lwork, max(1, wants_q ? n : kd), 12)});
 }
@@ -164,9 +164,10 @@ void chase_bulges(idx n, idx kd, DMat ab, DArray d, DArray e, DMat q, DArray wor
 
 Info dsbrdbn(idx n, idx kd, DMat ab, DArray d, DArray e, DArray work, idx lwork) {
   const idx length = max(1, serv::get_max_threads()) * kd;
-  if (Info bad = first_wrong("DSBRDB",
-                             {size(n, 1), size(kd, 2), {ab.ld < 2 * kd, 4}, enough(lwork, max(1, length), 8)},
-                             [](auto...) {}))
+  if (Info bad = first_wrong(
+          "DSBRDB",
+          {size(n, 1), size(kd, 2), {ab.ld < 2 * std::int64_t{kd}, 4}, enough(lwork, max(1, length), 8)},
+          [](auto...) {}))
     return bad;
   return second_stage('N', Upper, n, kd, ab, d, e, {}, work, lwork, length);
 }

@@ -83,8 +83,8 @@ struct Phase {
 Info dsbgst(char vect, char uplo, idx n, idx ka, idx kb, DMat ab, CMat bb, DMat x, DArray work) {
   const bool wanted = is(vect, 'V');
   if (Info bad = first_wrong("DSBGST", {letter(vect, "NV", 1), letter<Uplo>(uplo, 2), size(n, 3), size(ka, 4),
-                                        between(kb, 0, ka, 5), holds(ab, ka + 1, 7), holds(bb, kb + 1, 9),
-                                        holds(x, wanted ? n : 1, 11)}))
+                                        between(kb, 0, ka, 5), holds_band(ab, {ka}, 7),
+                                        holds_band(bb, {kb}, 9), holds(x, wanted ? n : 1, 11)}))
     return bad;
   if (n == 0) return 0;
   if (wanted) dlaset('A', n, n, 0, 1, x);

@@ -59,7 +59,7 @@ Info dsbtrd(char vect, char uplo, idx n, idx kd, DMat ab, DArray d, DArray e, DM
                                         letter<Uplo>(uplo, 2),
                                         size(n, 3),
                                         size(kd, 4),
-                                        holds(ab, kd + 1, 6),
+                                        holds_band(ab, {kd}, 6),
                                         {!is(vect, 'N') && q.ld < max(1, n), 10}}))
     return bad;
   if (n == 0) return 0;

@@ -68,7 +68,7 @@ Info dgbbrd(char vect, idx m, idx n, idx ncc, idx kl, idx ku, DMat ab, DArray d,
   const idx q_order = is_any(vect, "QB") ? m : 0, p_order = is_any(vect, "PB") ? n : 0;
   if (Info bad =
           first_wrong("DGBBRD", {letter(vect, "NQPB", 1), size(m, 2), size(n, 3), size(ncc, 4), size(kl, 5),
-                                 size(ku, 6), holds(ab, kl + ku + 1, 8), holds(q, q_order, 12),
+                                 size(ku, 6), holds_band(ab, {kl, ku}, 8), holds(q, q_order, 12),
                                  holds(pt, p_order, 14), holds(c, ncc > 0 ? m : 1, 16)}))
     return bad;
   dlaset('A', q_order, q_order, 0, 1, q), dlaset('A', p_order, p_order, 0, 1, pt);

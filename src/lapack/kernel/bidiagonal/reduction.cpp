@@ -325,7 +325,7 @@ Info dgebd2(idx m, idx n, DMat a, DArray d, DArray e, DArray tauq, DArray taup, 
 // The lengths that it tells are those of the tuning's blocks, which the caller may rely on.
 Info dgebrd(idx m, idx n, DMat a, DArray d, DArray e, DArray tauq, DArray taup, DArray work, idx lwork) {
   const idx order = min(m, n), nb = max(1, ilaenv(BlockSize, "DGEBRD", ' ', m, n));
-  const double best = (double(m) + double(n)) * double(nb);
+  const double best = max(1., (double(m) + double(n)) * double(nb));
   if (lwork == -1) return work(1) = best, 0;
   if (order == 0) return work(1) = 1, 0;
   const Reduction whole{m, n, a, d, e, tauq, taup};

@@ -21,10 +21,9 @@ struct Band {
   Band(char letter, idx kd, DMat ab)
       : uplo(as<Uplo>(letter)), kd(kd), a(as_full(ab, uplo == Upper ? kd : 0)) {}
 
-  // Takes pivot j out of its neighbours on one side. A NaN passes for a pivot, and spreads through the
-  // factor.
+  // Takes pivot j out of its neighbours on one side.
   bool eliminate(idx j, Span neighbours) const {
-    if (a(j, j) <= 0) return false;
+    if (!(a(j, j) > 0)) return false;
     a(j, j) = std::sqrt(a(j, j));
     if (neighbours.n == 0) return true;
     const idx first = neighbours.from + 1;
@@ -80,7 +79,7 @@ struct Band {
 };
 
 Info wrong(std::string_view name, char uplo, idx n, idx kd, CMat ab) {
-  return first_wrong(name, {letter<Uplo>(uplo, 1), size(n, 2), size(kd, 3), holds(ab, kd + 1, 5)});
+  return first_wrong(name, {letter<Uplo>(uplo, 1), size(n, 2), size(kd, 3), holds_band(ab, {kd}, 5)});
 }
 
 }  // namespace

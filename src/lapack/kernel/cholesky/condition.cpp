@@ -33,7 +33,8 @@ Info dppcon(char uplo, idx n, CArray ap, double anorm, double& rcond, DArray wor
 
 Info dpbcon(char uplo, idx n, idx kd, CMat ab, double anorm, double& rcond, DArray work, Array<idx> iwork) {
   if (Info bad = first_wrong(
-          "DPBCON", {letter<Uplo>(uplo, 1), size(n, 2), size(kd, 3), holds(ab, kd + 1, 5), {anorm < 0, 6}}))
+          "DPBCON",
+          {letter<Uplo>(uplo, 1), size(n, 2), size(kd, 3), holds_band(ab, {kd}, 5), {anorm < 0, 6}}))
     return bad;
   rcond = estimate(BandTriangle(as<Uplo>(uplo), NonUnit, n, kd, ab), anorm, work, iwork);
   return 0;

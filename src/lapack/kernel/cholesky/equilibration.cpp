@@ -58,7 +58,7 @@ Info dppequ(char uplo, idx n, CArray ap, DArray s, double& scond, double& amax) 
 
 Info dpbequ(char uplo, idx n, idx kd, CMat ab, DArray s, double& scond, double& amax) {
   if (Info bad =
-          first_wrong("DPBEQU", {letter<Uplo>(uplo, 1), size(n, 2), size(kd, 3), holds(ab, kd + 1, 5)}))
+          first_wrong("DPBEQU", {letter<Uplo>(uplo, 1), size(n, 2), size(kd, 3), holds_band(ab, {kd}, 5)}))
     return bad;
   return find_factors(band(as<Uplo>(uplo), NonUnit, n, kd, ab), reciprocal_root, s, scond, amax);
 }

@@ -30,8 +30,8 @@ Info dpprfs(char uplo, idx n, idx nrhs, CArray ap, CArray afp, CMat b, DMat x, D
 Info dpbrfs(char uplo, idx n, idx kd, idx nrhs, CMat ab, CMat afb, CMat b, DMat x, DArray ferr, DArray berr,
             DArray work, Array<idx> iwork) {
   if (Info bad = first_wrong(
-          "DPBRFS", {letter<Uplo>(uplo, 1), size(n, 2), size(kd, 3), size(nrhs, 4), holds(ab, kd + 1, 6),
-                     holds(afb, kd + 1, 8), holds(b, n, 10), holds(x, n, 12)}))
+          "DPBRFS", {letter<Uplo>(uplo, 1), size(n, 2), size(kd, 3), size(nrhs, 4), holds_band(ab, {kd}, 6),
+                     holds_band(afb, {kd}, 8), holds(b, n, 10), holds(x, n, 12)}))
     return bad;
   const SymmetricSystem system{BandTriangle(as<Uplo>(uplo), NonUnit, n, kd, ab),
                                [&](DMat r) { xdpbtrs(uplo, n, kd, 1, afb, r); }};
@@ -42,9 +42,9 @@ Info dpbrfs(char uplo, idx n, idx kd, idx nrhs, CMat ab, CMat afb, CMat b, DMat 
 Info dposvx(char fact, char uplo, idx n, idx nrhs, DMat a, DMat af, char& equed, DArray s, DMat b, DMat x,
             double& rcond, DArray ferr, DArray berr, DArray work, Array<idx> iwork) {
   if (is_any(fact, "NE")) equed = 'N';
-  if (Info bad =
-          first_wrong("DPOSVX", {letter(fact, "NEF", 1), letter<Uplo>(uplo, 2), size(n, 3), size(nrhs, 4),
-                                 holds(a, n, 6), holds(af, n, 8), letter(equed, "NY", 9)}))
+  if (Info bad = first_wrong_so_far(
+          "DPOSVX", {letter(fact, "NEF", 1), letter<Uplo>(uplo, 2), size(n, 3), size(nrhs, 4), holds(a, n, 6),
+                     holds(af, n, 8), letter(equed, "NY", 9)}))
     return bad;
   Scaling scaling{equed, "Y", s};
   if (Info bad = first_wrong("DPOSVX", {scaling.positive(n, 10), holds(b, n, 12), holds(x, n, 14)}))
@@ -65,8 +65,8 @@ Info dposvx(char fact, char uplo, idx n, idx nrhs, DMat a, DMat af, char& equed,
 Info dppsvx(char fact, char uplo, idx n, idx nrhs, DArray ap, DArray afp, char& equed, DArray s, DMat b,
             DMat x, double& rcond, DArray ferr, DArray berr, DArray work, Array<idx> iwork) {
   if (is_any(fact, "NE")) equed = 'N';
-  if (Info bad = first_wrong("DPPSVX", {letter(fact, "NEF", 1), letter<Uplo>(uplo, 2), size(n, 3),
-                                        size(nrhs, 4), letter(equed, "NY", 7)}))
+  if (Info bad = first_wrong_so_far("DPPSVX", {letter(fact, "NEF", 1), letter<Uplo>(uplo, 2), size(n, 3),
+                                               size(nrhs, 4), letter(equed, "NY", 7)}))
     return bad;
   Scaling scaling{equed, "Y", s};
   if (Info bad = first_wrong("DPPSVX", {scaling.positive(n, 8), holds(b, n, 10), holds(x, n, 12)}))
@@ -87,9 +87,9 @@ Info dppsvx(char fact, char uplo, idx n, idx nrhs, DArray ap, DArray afp, char& 
 Info dpbsvx(char fact, char uplo, idx n, idx kd, idx nrhs, DMat ab, DMat afb, char& equed, DArray s, DMat b,
             DMat x, double& rcond, DArray ferr, DArray berr, DArray work, Array<idx> iwork) {
   if (is_any(fact, "NE")) equed = 'N';
-  if (Info bad = first_wrong(
+  if (Info bad = first_wrong_so_far(
           "DPBSVX", {letter(fact, "NEF", 1), letter<Uplo>(uplo, 2), size(n, 3), size(kd, 4), size(nrhs, 5),
-                     holds(ab, kd + 1, 7), holds(afb, kd + 1, 9), letter(equed, "NY", 10)}))
+                     holds_band(ab, {kd}, 7), holds_band(afb, {kd}, 9), letter(equed, "NY", 10)}))
     return bad;
   Scaling scaling{equed, "Y", s};
   if (Info bad = first_wrong("DPBSVX", {scaling.positive(n, 11), holds(b, n, 13), holds(x, n, 15)}))

@@ -14,7 +14,6 @@
 namespace lapack {
 namespace {
 
-// A NaN passes for a pivot here, and spreads through the factor.
 idx by_columns(Uplo uplo, idx n, DArray ap) {
   const WritableTriangle a(packed(uplo, NonUnit, n, ap));
   for (idx j = 1; j <= n; ++j) {
@@ -23,7 +22,7 @@ idx by_columns(Uplo uplo, idx n, DArray ap) {
       blas::dtpsv(Upper, Trans, NonUnit, j - 1, ap.p, above);
       a(j, j) -= blas::xddot(j - 1, above, above);
     }
-    if (a(j, j) <= 0) return j;
+    if (!(a(j, j) > 0)) return j;
     a(j, j) = std::sqrt(a(j, j));
     if (uplo == Lower && j < n) {
       const DVec below{&a(j + 1, j)};

@@ -29,7 +29,7 @@ Info wrong_for_packed(std::string_view name, char uplo, idx n, idx nrhs, CMat b)
 }
 Info wrong_for_band(std::string_view name, char uplo, idx n, idx kd, idx nrhs, CMat ab, CMat b) {
   return first_wrong(name, {letter<Uplo>(uplo, 1), size(n, 2), size(kd, 3), size(nrhs, 4),
-                            holds(ab, kd + 1, 6), holds(b, n, 8)});
+                            holds_band(ab, {kd}, 6), holds(b, n, 8)});
 }
 
 Info solve_packed(idx threads, char uplo, idx n, idx nrhs, CArray ap, DMat b) {

@@ -58,7 +58,7 @@ Info dtpcon(char norm, char uplo, char diag, idx n, CArray ap, double& rcond, DA
 Info dtbcon(char norm, char uplo, char diag, idx n, idx kd, CMat ab, double& rcond, DArray work,
             Array<idx> iwork) {
   if (Info bad = first_wrong("DTBCON", {letter(norm, "1OI", 1), letter<Uplo>(uplo, 2), letter<Diag>(diag, 3),
-                                        size(n, 4), size(kd, 5), holds(ab, kd + 1, 7)}))
+                                        size(n, 4), size(kd, 5), holds_band(ab, {kd}, 7)}))
     return bad;
   rcond = reciprocal_condition(BandTriangle(as<Uplo>(uplo), as<Diag>(diag), n, kd, ab), norm, work, iwork);
   return 0;

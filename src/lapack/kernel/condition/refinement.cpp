@@ -54,7 +54,7 @@ Info dtbrfs(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, 
             DArray berr, DArray work, Array<idx> iwork) {
   if (Info bad = first_wrong(
           "DTBRFS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3), size(n, 4),
-                     size(kd, 5), size(nrhs, 6), holds(ab, kd + 1, 8), holds(b, n, 10), holds(x, n, 12)}))
+                     size(kd, 5), size(nrhs, 6), holds_band(ab, {kd}, 8), holds(b, n, 10), holds(x, n, 12)}))
     return bad;
   const BandTriangle triangle(as<Uplo>(uplo), as<Diag>(diag), n, kd, ab);
   bound_errors(Triangular{as<Op>(trans), triangle}, nrhs, b, x, ferr, berr, work, iwork);

@@ -164,10 +164,10 @@ Info dggevx(char balanc, char jobvl, char jobvr, char sense, idx n, DMat a, DMat
             double& abnrm, double& bbnrm, DArray rconde, DArray rcondv, DArray work, idx lwork, Array<idx>,
             Array<idx> bwork) {
   const bool left = is(jobvl, 'V'), right = is(jobvr, 'V'), conditions = !is(sense, 'N');
-  if (Info bad =
-          first_wrong("DGGEVX", {letter(balanc, "NPSB", 1), letter(jobvl, "NV", 2), letter(jobvr, "NV", 3),
-                                 letter(sense, "NEVB", 4), size(n, 5), holds(a, n, 7), holds(b, n, 9),
-                                 holds(vl, left ? n : 0, 14), holds(vr, right ? n : 0, 16)}))
+  if (Info bad = first_wrong_so_far(
+          "DGGEVX", {letter(balanc, "NPSB", 1), letter(jobvl, "NV", 2), letter(jobvr, "NV", 3),
+                     letter(sense, "NEVB", 4), size(n, 5), holds(a, n, 7), holds(b, n, 9),
+                     holds(vl, left ? n : 0, 14), holds(vr, right ? n : 0, 16)}))
     return bad;
   idx least = n * (is_any(sense, "EB") ? 10 : is_any(balanc, "SB") || left || right ? 6 : 2);
   if (is_any(sense, "VB")) least = max(least, 2 * n * (n + 4) + 16);
@@ -199,7 +199,7 @@ Info dgegs(char jobvsl, char jobvsr, idx n, DMat a, DMat b, DArray alphar, DArra
   if (lwork == -1 || n == 0) {
     const idx nb = max(max(ilaenv(BlockSize, "DGEQRF", ' ', n, n), ilaenv(BlockSize, "DORMQR", ' ', n, n, n)),
                        ilaenv(BlockSize, "DORGQR", ' ', n, n, n));
-    return work(1) = double(n * (nb + 3)), 0;
+    return work(1) = double(max<idx>(1, n * (nb + 3))), 0;
   }
 
   Eigenproblem problem{is(jobvsl, 'V'),

@@ -72,23 +72,22 @@ struct PencilForm {
 Info dtgevc(char side, char howmny, Array<const idx> select, idx n, CMat s, CMat p, DMat vl, DMat vr, idx mm,
             idx& m, DArray work) {
   const bool left = is_any(side, "LB"), right = is_any(side, "RB");
-  if (Info bad = first_wrong("DTGEVC", {letter(side, "LRB", 1), letter(howmny, "ABS", 2), size(n, 4),
-                                        holds(s, n, 6), holds(p, n, 8)}))
+  if (Info bad = first_wrong_so_far("DTGEVC", {letter(side, "LRB", 1), letter(howmny, "ABS", 2), size(n, 4),
+                                               holds(s, n, 6), holds(p, n, 8)}))
     return bad;
-  const Selection selection{select, !is(howmny, 'S')};
-  const idx columns = selection.count(n, s);
   bool pairs_touch = false, not_diagonal = false;
   for (idx j = 1; j < n; ++j) {
     if (s(j + 1, j) == 0) continue;
     pairs_touch |= j + 1 < n && s(j + 2, j + 1) != 0;
     not_diagonal |= p(j, j) == 0 || p(j + 1, j + 1) == 0 || p(j, j + 1) != 0;
   }
-  if (Info bad = first_wrong("DTGEVC", {{pairs_touch, 5},
-                                        {not_diagonal, 7},
-                                        holds(vl, left ? n : 0, 10),
-                                        holds(vr, right ? n : 0, 12),
-                                        {mm < columns, 13}}))
+  if (Info bad = first_wrong(
+          "DTGEVC",
+          {{pairs_touch, 5}, {not_diagonal, 7}, holds(vl, left ? n : 0, 10), holds(vr, right ? n : 0, 12)}))
     return bad;
+  const Selection selection{select, !is(howmny, 'S')};
+  const idx columns = selection.count(n, s);
+  if (Info bad = first_wrong("DTGEVC", {{mm < columns, 13}})) return bad;
   m = columns;
   if (m == 0) return 0;
 

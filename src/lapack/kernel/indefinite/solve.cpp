@@ -164,8 +164,9 @@ Info dsytrs2(char uplo, idx n, idx nrhs, DMat a, Array<const idx> ipiv, DMat b, 
 }
 
 Info dsysv(char uplo, idx n, idx nrhs, DMat a, Array<idx> ipiv, DMat b, DArray work, idx lwork) {
-  if (Info bad = wrong("DSYSV ", uplo, n, nrhs, a, b)) return bad;
-  if (Info bad = first_wrong("DSYSV ", {enough(lwork, 1, 10)})) return bad;
+  if (Info bad = first_wrong("DSYSV ", {letter<Uplo>(uplo, 1), size(n, 2), size(nrhs, 3), holds(a, n, 5),
+                                        holds(b, n, 8), enough(lwork, 1, 10)}))
+    return bad;
   dsytrf(uplo, n, a, ipiv, work, -1);
   if (lwork == -1) return 0;
   const double best = work(1);

@@ -44,8 +44,10 @@ struct Driver {
   DArray work;
   idx k = min(m, n);
 
-  Info check() const {
-    return first_wrong(name, {size(m, 1), size(n, 2), size(nrhs, 3), holds(a, m, 5), holds(b, max(m, n), 7)});
+  Info check(bool more_follow) const {
+    const std::initializer_list<Test> tests{size(m, 1), size(n, 2), size(nrhs, 3), holds(a, m, 5),
+                                            holds(b, max(m, n), 7)};
+    return more_follow ? first_wrong_so_far(name, tests) : first_wrong(name, tests);
   }
 
   // factor() leaves the factors of Q in the first k elements of work. Without an lwork nothing is blocked.
@@ -83,7 +85,7 @@ struct Driver {
 Info dgelsy(idx m, idx n, idx nrhs, DMat a, DMat b, Array<idx> jpvt, double rcond, idx& rank, DArray work,
             idx lwork) {
   const Driver driver{"DGELSY", m, n, nrhs, a, b, jpvt, rcond, rank, work};
-  if (const Info wrong = driver.check()) return wrong;
+  if (const Info wrong = driver.check(true)) return wrong;
   const idx k = min(m, n);
   const bool nothing = k == 0 || nrhs == 0;
   const idx nb =
@@ -108,7 +110,7 @@ Info dgelsy(idx m, idx n, idx nrhs, DMat a, DMat b, Array<idx> jpvt, double rcon
 
 Info dgelsx(idx m, idx n, idx nrhs, DMat a, DMat b, Array<idx> jpvt, double rcond, idx& rank, DArray work) {
   const Driver driver{"DGELSX", m, n, nrhs, a, b, jpvt, rcond, rank, work};
-  if (const Info wrong = driver.check()) return wrong;
+  if (const Info wrong = driver.check(false)) return wrong;
   return driver.solve([&] { return dgeqpf(m, n, a, jpvt, work, work.from(min(m, n) + 1)); });
 }
 

@@ -20,9 +20,9 @@ Info dgesvx(char fact, char trans, idx n, idx nrhs, DMat a, DMat af, Array<idx> 
             DArray c, DMat b, DMat x, double& rcond, DArray ferr, DArray berr, DArray work,
             Array<idx> iwork) {
   if (is_any(fact, "NE")) equed = 'N';
-  if (Info bad =
-          first_wrong("DGESVX", {letter(fact, "NEF", 1), letter<Op>(trans, 2), size(n, 3), size(nrhs, 4),
-                                 holds(a, n, 6), holds(af, n, 8), letter(equed, "NRCB", 10)}))
+  if (Info bad = first_wrong_so_far(
+          "DGESVX", {letter(fact, "NEF", 1), letter<Op>(trans, 2), size(n, 3), size(nrhs, 4), holds(a, n, 6),
+                     holds(af, n, 8), letter(equed, "NRCB", 10)}))
     return bad;
   Scaling rows{equed, "RB", r}, columns{equed, "CB", c};
   if (Info bad = first_wrong(

@@ -8,7 +8,7 @@ namespace lapack {
 Info dgetri(idx n, DMat a, Array<const idx> ipiv, DArray work, idx lwork) {
   const idx threads = serv::get_max_threads();
   idx nb = ilaenv_getri(BlockSize, "DGETRI", ' ', n, threads);
-  work(1) = double(n * nb);
+  work(1) = double(max<idx>(1, n * nb));
   const bool query = lwork == -1;
   if (Info bad = first_wrong("DGETRI", {size(n, 1), holds(a, n, 3), enough(lwork, max(1, n), 6)})) return bad;
   if (query || n == 0) return 0;

@@ -62,7 +62,7 @@ Info wrong(std::string_view name, idx m, idx n, CMat a) {
   return first_wrong(name, {size(m, 1), size(n, 2), holds(a, m, 4)});
 }
 Info wrong(std::string_view name, idx m, idx n, idx kl, idx ku, CMat ab) {
-  return first_wrong(name, {size(m, 1), size(n, 2), size(kl, 3), size(ku, 4), holds(ab, kl + ku + 1, 6)});
+  return first_wrong(name, {size(m, 1), size(n, 2), size(kl, 3), size(ku, 4), holds_band(ab, {kl, ku}, 6)});
 }
 
 }  // namespace

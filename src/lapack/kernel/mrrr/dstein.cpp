@@ -171,8 +171,8 @@ Info dlagts(idx job, idx n, CArray a, CArray b, CArray c, CArray d, Array<const 
 
 Info dstein(idx n, CArray d, CArray e, idx m, CArray w, Array<const idx> iblock, Array<const idx> isplit,
             DMat z, DArray work, Array<idx> iwork, Array<idx> ifail) {
-  for (idx j = 1; j <= m; ++j) ifail(j) = 0;
   if (Info bad = first_wrong("DSTEIN", {size(n, 1), between(m, 0, n, 4), holds(z, n, 9)})) return bad;
+  for (idx j = 1; j <= m; ++j) ifail(j) = 0;
   for (idx j = 2; j <= m; ++j)
     if (Info bad = first_wrong(
             "DSTEIN", {{iblock(j) < iblock(j - 1), 6}, {iblock(j) == iblock(j - 1) && w(j) < w(j - 1), 5}}))

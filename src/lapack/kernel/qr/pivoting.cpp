@@ -132,7 +132,7 @@ void dlaqps(idx m, idx n, idx offset, idx nb, idx& kb, DMat a, Array<idx> jpvt, 
 }
 
 Info dgeqp3(idx m, idx n, DMat a, Array<idx> jpvt, DArray tau, DArray work, idx lwork) {
-  if (const Info wrong = first_wrong("DGEQP3", {size(m, 1), size(n, 2), holds(a, m, 4)})) return wrong;
+  if (const Info wrong = first_wrong_so_far("DGEQP3", {size(m, 1), size(n, 2), holds(a, m, 4)})) return wrong;
   const idx k = min(m, n);
   idx used = k == 0 ? 1 : 3 * n + 1;
   with_best(work, k == 0 ? 1 : 2 * n + (n + 1) * ilaenv(BlockSize, "DLAQPS", ' ', m, n));

@@ -8,18 +8,23 @@
 namespace lapack {
 namespace {
 
-constexpr double tiny = safe_minimum / eps;
+constexpr double tiny = safe_minimum / eps, huge = 0x1p1023;
 
 // The lengths of x and of (alpha, x). A vector shorter than `tiny` is first divided by that, since subnormal
-// numbers would cost the reflector its accuracy; `back` undoes it.
+// numbers would cost the reflector its accuracy, and a long one by 2^64 if the caller `adds` the length to
+// |alpha| and that would overflow; `back` undoes it.
 struct Magnitudes {
   double tail, whole = 0, back = 1;
 
-  Magnitudes(idx n, double& alpha, DVec x) : tail(blas::dnrm2(n - 1, x)) {
-    if (tail == 0 || !((whole = dlapy2(alpha, tail)) < tiny)) return;
-    blas::dscal(n - 1, 1 / tiny, x);
-    alpha *= 1 / tiny;
-    tail = blas::dnrm2(n - 1, x), whole = dlapy2(alpha, tail), back = tiny;
+  Magnitudes(idx n, double& alpha, DVec x, bool adds) : tail(blas::dnrm2(n - 1, x)) {
+    if (tail == 0) return;
+    whole = dlapy2(alpha, tail);
+    if (whole < tiny) back = tiny;
+    else if (adds && std::abs(alpha) / 2 + whole / 2 >= huge) back = 0x1p64;
+    else return;
+    blas::dscal(n - 1, 1 / back, x);
+    alpha *= 1 / back;
+    tail = blas::dnrm2(n - 1, x), whole = dlapy2(alpha, tail);
   }
 };
 
@@ -37,7 +42,7 @@ void reflect_one_line(Side side, double tau, double& unit, std::initializer_list
 void dlarfg(idx n, double& alpha, DVec x, double& tau) {
   tau = 0;
   if (n <= 1) return;
-  const Magnitudes length(n, alpha, x);
+  const Magnitudes length(n, alpha, x, true);
   if (length.tail == 0) return;
   const double beta = -sign(length.whole, alpha);
   tau = (beta - alpha) / beta;
@@ -48,7 +53,7 @@ void dlarfg(idx n, double& alpha, DVec x, double& tau) {
 void dlarfp(idx n, double& alpha, DVec x, double& tau) {
   tau = 0;
   if (n <= 0) return;
-  const Magnitudes length(n, alpha, x);
+  const Magnitudes length(n, alpha, x, alpha < 0);
   if (length.tail == 0) {
     if (alpha >= 0) return;
     for (idx i = 1; i < n; ++i) x(i) = 0;
@@ -74,8 +79,9 @@ void dlarfp(idx n, double& alpha, DVec x, double& tau) {
 void dlarfgn(idx n, double& alpha, DVec x, double& r, double& tau, idx unsafe) {
   if (unsafe > 0) return dlarfg(n, alpha, x, tau), void(r = 1);
   const double beta = -sign(dlapy2(std::sqrt(r), alpha), alpha);
-  tau = (beta - alpha) / beta;
-  r = 1 / (alpha - beta);
+  const double part = std::abs(beta) >= huge ? 0.5 : 1;  // of both, so that their difference is in range
+  tau = (part * beta - part * alpha) / (part * beta);
+  r = part / (part * alpha - part * beta);
   alpha = beta;
 }
 

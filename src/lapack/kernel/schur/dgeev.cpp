@@ -133,10 +133,10 @@ Info dgeevx(char balanc, char jobvl, char jobvr, char sense, idx n, DMat a, DArr
             DMat vr, idx& ilo, idx& ihi, DArray scale, double& abnrm, DArray rconde, DArray rcondv,
             DArray work, idx lwork, Array<idx> iwork) {
   const bool left = is(jobvl, 'V'), right = is(jobvr, 'V'), separations = is_any(sense, "VB");
-  if (Info bad =
-          first_wrong("DGEEVX", {letter(balanc, "NSPB", 1), letter(jobvl, "VN", 2), letter(jobvr, "VN", 3),
-                                 letter(sense, left && right ? "NEVB" : "NV", 4), size(n, 5), holds(a, n, 7),
-                                 holds(vl, left ? n : 0, 11), holds(vr, right ? n : 0, 13)}))
+  if (Info bad = first_wrong_so_far(
+          "DGEEVX", {letter(balanc, "NSPB", 1), letter(jobvl, "VN", 2), letter(jobvr, "VN", 3),
+                     letter(sense, left && right ? "NEVB" : "NV", 4), size(n, 5), holds(a, n, 7),
+                     holds(vl, left ? n : 0, 11), holds(vr, right ? n : 0, 13)}))
     return bad;
   const Eigenproblem problem{left, right, n, a, wr, wi, vl, vr, left || right || !is(sense, 'N')};
   const idx least = max<idx>(1, n * (separations ? n + 6 : problem.vectors() ? 3 : 2));

@@ -165,16 +165,12 @@ Info dlaein(bool rightv, bool noinit, idx n, CMat h, double wr, double wi, DArra
 Info dhsein(char side, char eigsrc, char initv, Array<idx> select, idx n, CMat h, DArray wr, CArray wi,
             DMat vl, DMat vr, idx mm, idx& m, DArray work, Array<idx> ifaill, Array<idx> ifailr) {
   const bool left = is_any(side, "LB"), right = is_any(side, "RB");
-  m = count_selected(n, select, wi);
-  if (Info bad = first_wrong("DHSEIN", {letter(side, "LRB", 1),
-                                        letter(eigsrc, "QN", 2),
-                                        letter(initv, "NU", 3),
-                                        size(n, 5),
-                                        holds(h, n, 7),
-                                        holds(vl, left ? n : 0, 11),
-                                        holds(vr, right ? n : 0, 13),
-                                        {mm < m, 14}}))
+  if (Info bad = first_wrong(
+          "DHSEIN", {letter(side, "LRB", 1), letter(eigsrc, "QN", 2), letter(initv, "NU", 3), size(n, 5),
+                     holds(h, n, 7), holds(vl, left ? n : 0, 11), holds(vr, right ? n : 0, 13)}))
     return bad;
+  m = count_selected(n, select, wi);
+  if (Info bad = first_wrong("DHSEIN", {{mm < m, 14}})) return bad;
   const double small = safe_minimum * (double(n) / ulp);
   double eps3 = 0;
   Block block{0, 0};  // of the diagonal, in which the eigenvalue was found

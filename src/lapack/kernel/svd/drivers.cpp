@@ -210,9 +210,9 @@ Info dgesdd(char jobz, idx m, idx n, DMat a, DArray s, DMat u, DMat vt, DArray w
     return job != 'O' ? Vectors{job, own} : longer ? Vectors{'O', a} : Vectors{'S', own};
   };
   const Problem p{shape, a, s, vectors(shape.tall, u), vectors(!shape.tall, vt)};
-  if (Info bad = first_wrong("DGESDD", {letter(job, "ASON", 1), size(m, 2), size(n, 3), holds(a, m, 5),
-                                        holds(u, is_any(p.left.job, "AS") ? m : 1, 8),
-                                        holds(vt, p.right.job != 'O' ? p.rows_of_vt() : 1, 10)}))
+  if (Info bad = first_wrong_so_far("DGESDD", {letter(job, "ASON", 1), size(m, 2), size(n, 3), holds(a, m, 5),
+                                               holds(u, is_any(p.left.job, "AS") ? m : 1, 8),
+                                               holds(vt, p.right.job != 'O' ? p.rows_of_vt() : 1, 10)}))
     return bad;
   const bool compresses = shape.l >= Length{shape.k} * 11 / 6;
   const LeastAndBest lengths = of_dgesdd(shape, job, compresses);

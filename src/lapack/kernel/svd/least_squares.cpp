@@ -25,8 +25,8 @@ struct Problem {
   idx& rank;
 
   Info check() const {
-    return first_wrong(name, {size(shape.m, 1), size(shape.n, 2), size(nrhs, 3), holds(a, shape.m, 5),
-                              holds(b, shape.l, 7)});
+    return first_wrong_so_far(name, {size(shape.m, 1), size(shape.n, 2), size(nrhs, 3), holds(a, shape.m, 5),
+                                     holds(b, shape.l, 7)});
   }
   bool far_from_square() const { return shape.l >= ilaenv(FactorFirst, name, ' ', shape.m, shape.n, nrhs); }
   // A wide matrix is factored only if the work area has this length, for its reflectors must stay in A.

@@ -59,9 +59,9 @@ struct BandPencil {
   InBand standard() const { return {jobz, uplo, n, ka, ab, q, true}; }
 
   Info check(std::string_view name) const {
-    return first_wrong(name,
-                       {job(jobz, 1), letter<Uplo>(uplo, 2), size(n, 3), size(ka, 4), between(kb, 0, ka, 5),
-                        holds(ab, ka + 1, 7), holds(bb, kb + 1, 9), holds_vectors(jobz, q, n, 12)});
+    return first_wrong_so_far(
+        name, {job(jobz, 1), letter<Uplo>(uplo, 2), size(n, 3), size(ka, 4), between(kb, 0, ka, 5),
+               holds_band(ab, {ka}, 7), holds_band(bb, {kb}, 9), holds_vectors(jobz, q, n, 12)});
   }
 };
 
@@ -79,12 +79,12 @@ Info solve(const Pencil& pencil, char jobz, const idx& columns, DMat z, Standard
 Test known_type(idx itype) { return between(itype, 1, 3, 1); }
 
 Info check_full(std::string_view name, const FullPencil& p, char jobz) {
-  return first_wrong(name, {known_type(p.itype), job(jobz, 2), letter<Uplo>(p.uplo, 3), size(p.n, 4),
-                            holds(p.a, p.n, 6), holds(p.b, p.n, 8)});
+  return first_wrong_so_far(name, {known_type(p.itype), job(jobz, 2), letter<Uplo>(p.uplo, 3), size(p.n, 4),
+                                   holds(p.a, p.n, 6), holds(p.b, p.n, 8)});
 }
 Info check_packed(std::string_view name, const PackedPencil& p, char jobz, DMat z) {
-  return first_wrong(name, {known_type(p.itype), job(jobz, 2), letter<Uplo>(p.uplo, 3), size(p.n, 4),
-                            holds_vectors(jobz, z, p.n, 9)});
+  return first_wrong_so_far(name, {known_type(p.itype), job(jobz, 2), letter<Uplo>(p.uplo, 3), size(p.n, 4),
+                                   holds_vectors(jobz, z, p.n, 9)});
 }
 
 }  // namespace
@@ -116,7 +116,7 @@ Info dsygvd(idx itype, char jobz, char uplo, idx n, DMat a, DMat b, DArray w, TW
 Info dsygvx(idx itype, char jobz, char range, char uplo, idx n, DMat a, DMat b, SELECTED, DArray work,
             idx lwork, Array<idx> iwork, Array<idx> ifail) {
   const Selected x{{range, vl, vu, il, iu}, abstol, m, w, z};
-  if (Info bad = first_wrong(
+  if (Info bad = first_wrong_so_far(
           "DSYGVX", {known_type(itype), job(jobz, 2), x.wanted.known(3), letter<Uplo>(uplo, 4), size(n, 5),
                      holds(a, n, 7), holds(b, n, 9), x.wanted.bounds(n, 11), holds_vectors(jobz, z, n, 18)}))
     return bad;
@@ -177,7 +177,7 @@ Info dsbgvx(char jobz, char range, char uplo, idx n, idx ka, idx kb, DMat ab, DM
   const Selected x{{range, vl, vu, il, iu}, abstol, m, w, z};
   if (Info bad = first_wrong(
           "DSBGVX", {job(jobz, 1), x.wanted.known(2), letter<Uplo>(uplo, 3), size(n, 4), size(ka, 5),
-                     between(kb, 0, ka, 6), holds(ab, ka + 1, 8), holds(bb, kb + 1, 10),
+                     between(kb, 0, ka, 6), holds_band(ab, {ka}, 8), holds_band(bb, {kb}, 10),
                      holds_vectors(jobz, q, n, 12), x.wanted.bounds(n, 14), holds_vectors(jobz, z, n, 21)}))
     return bad;
   const BandPencil pencil{jobz, uplo, n, ka, kb, ab, bb, q, work};

@@ -69,9 +69,9 @@ Info ao_dsyevd(char jobz, char uplo, idx n, DMat a, DArray w, TWO_AREAS) {
 Info dsyevx(char jobz, char range, char uplo, idx n, DMat a, SELECTED, DArray work, idx lwork,
             Array<idx> iwork, Array<idx> ifail) {
   const Selected x{{range, vl, vu, il, iu}, abstol, m, w, z};
-  if (Info bad =
-          first_wrong("DSYEVX", {job(jobz, 1), x.wanted.known(2), letter<Uplo>(uplo, 3), size(n, 4),
-                                 holds(a, n, 6), x.wanted.bounds(n, 8), holds_vectors(jobz, z, n, 15)}))
+  if (Info bad = first_wrong_so_far(
+          "DSYEVX", {job(jobz, 1), x.wanted.known(2), letter<Uplo>(uplo, 3), size(n, 4), holds(a, n, 6),
+                     x.wanted.bounds(n, 8), holds_vectors(jobz, z, n, 15)}))
     return bad;
   const idx least = n <= 1 ? 1 : 8 * n,
             best = n <= 1 ? 1 : max(least, (block_of_selecting_drivers(uplo, n) + 3) * n);
@@ -116,8 +116,8 @@ Info dspev(char jobz, char uplo, idx n, DArray ap, DArray w, DMat z, DArray work
 }
 
 Info dspevd(char jobz, char uplo, idx n, DArray ap, DArray w, DMat z, TWO_AREAS) {
-  if (Info bad = first_wrong("DSPEVD",
-                             {job(jobz, 1), letter<Uplo>(uplo, 2), size(n, 3), holds_vectors(jobz, z, n, 7)}))
+  if (Info bad = first_wrong_so_far(
+          "DSPEVD", {job(jobz, 1), letter<Uplo>(uplo, 2), size(n, 3), holds_vectors(jobz, z, n, 7)}))
     return bad;
   const Lengths least = least_for_halves(jobz, n, 1, 6, 2. * n);
   return with_lengths("DSPEVD", least, least.work, work, lwork, 9, iwork, liwork, [&] {
@@ -135,8 +135,8 @@ Info dspevx(char jobz, char range, char uplo, idx n, DArray ap, SELECTED, DArray
 }
 
 static Info check_band(std::string_view name, char jobz, char uplo, idx n, idx kd, DMat ab, DMat z) {
-  return first_wrong(name, {job(jobz, 1), letter<Uplo>(uplo, 2), size(n, 3), size(kd, 4),
-                            holds(ab, kd + 1, 6), holds_vectors(jobz, z, n, 9)});
+  return first_wrong_so_far(name, {job(jobz, 1), letter<Uplo>(uplo, 2), size(n, 3), size(kd, 4),
+                                   holds_band(ab, {kd}, 6), holds_vectors(jobz, z, n, 9)});
 }
 
 Info dsbev(char jobz, char uplo, idx n, idx kd, DMat ab, DArray w, DMat z, DArray work) {
@@ -160,7 +160,7 @@ Info dsbevx(char jobz, char range, char uplo, idx n, idx kd, DMat ab, DMat q, SE
                                         letter<Uplo>(uplo, 3),
                                         size(n, 4),
                                         size(kd, 5),
-                                        holds(ab, kd + 1, 7),
+                                        holds_band(ab, {kd}, 7),
                                         {is(jobz, 'V') && q.ld < max(1, n), 9},
                                         x.wanted.bounds(n, 11),
                                         holds_vectors(jobz, z, n, 18)}))
@@ -177,7 +177,8 @@ Info dstev(char jobz, idx n, DArray d, DArray e, DMat z, DArray work) {
 }
 
 Info dstevd(char jobz, idx n, DArray d, DArray e, DMat z, TWO_AREAS) {
-  if (Info bad = first_wrong("DSTEVD", {job(jobz, 1), size(n, 2), holds_vectors(jobz, z, n, 6)})) return bad;
+  if (Info bad = first_wrong_so_far("DSTEVD", {job(jobz, 1), size(n, 2), holds_vectors(jobz, z, n, 6)}))
+    return bad;
   const Lengths least = least_for_halves(jobz, n, 1, 4, 1);
   return with_lengths("DSTEVD", least, least.work, work, lwork, 8, iwork, liwork, [&] {
     return all_by_halves(InDiagonals(jobz, n, d, e), d, z, {work, lwork}, iwork, liwork);

@@ -184,7 +184,7 @@ Info dlatbs(char uplo, char trans, char diag, char normin, idx n, idx kd, CMat a
             DArray cnorm) {
   if (Info bad =
           first_wrong("DLATBS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3),
-                                 letter(normin, "YN", 4), size(n, 5), size(kd, 6), holds(ab, kd + 1, 8)}))
+                                 letter(normin, "YN", 4), size(n, 5), size(kd, 6), holds_band(ab, {kd}, 8)}))
     return bad;
   solve(BandTriangle(as<Uplo>(uplo), as<Diag>(diag), n, kd, ab), as<Op>(trans), normin, x, scale, cnorm);
   return 0;

@@ -107,7 +107,7 @@ Info solve_packed(idx threads, char uplo, char trans, char diag, idx n, idx nrhs
 Info wrong_for_band(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, CMat b) {
   return first_wrong(
       "DTBTRS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3), size(n, 4), size(kd, 5),
-                 size(nrhs, 6), holds(ab, kd + 1, 8), holds(b, n, 10)});
+                 size(nrhs, 6), holds_band(ab, {kd}, 8), holds(b, n, 10)});
 }
 
 Info solve_band(idx threads, char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, DMat b) {

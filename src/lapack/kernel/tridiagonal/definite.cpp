@@ -32,12 +32,12 @@ Info dpttrf(idx n, DArray d, DArray e) {
   if (n == 0) return 0;
   double pivot = d(1);
   for (idx i = 1; i < n; ++i) {
-    if (pivot <= 0) return i;
+    if (!(pivot > 0)) return i;
     const double beside = e(i), multiplier = beside / pivot;
     e(i) = multiplier;
     d(i + 1) = pivot = d(i + 1) - multiplier * beside;
   }
-  return pivot <= 0 ? n : 0;
+  return pivot > 0 ? 0 : n;
 }
 
 Info dpttrs(idx n, idx nrhs, CArray d, CArray e, DMat b) {

@@ -148,7 +148,8 @@ Info xdlaed0(idx icompq, idx qsiz, idx n, DArray d, DArray e, DMat q, DMat qstor
 Info dstedc(char compz, idx n, DArray d, DArray e, DMat z, DArray work, idx lwork, Array<idx> iwork,
             idx liwork) {
   const bool vectors = !is(compz, 'N'), divides = vectors && n > leaf_size();
-  if (Info bad = first_wrong("DSTEDC", {letter(compz, "NVI", 1), size(n, 2), holds(z, vectors ? n : 1, 6)}))
+  if (Info bad =
+          first_wrong_so_far("DSTEDC", {letter(compz, "NVI", 1), size(n, 2), holds(z, vectors ? n : 1, 6)}))
     return bad;
   const double order = n, levels = std::bit_width(std::size_t(n - 1));
   const Lengths least = !divides ? Lengths{vectors ? max(1., 2 * order - 2) : 1, 1}

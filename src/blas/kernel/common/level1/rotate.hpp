@@ -17,22 +17,25 @@ void xdrot(idx n, DVec x, DVec y, double c, double s) {
 void drotg(double* a, double* b, double* c, double* s) {
 #pragma clang fp exceptions( \
     maytrap)  // or the compiler divides before it has looked, and a host that traps dies
-  const double scale = magnitude(*a) + magnitude(*b);
-  double r = 0, z = 0;
+  double x = *a, y = *b, scale = magnitude(x) + magnitude(y), unit = 1, r = 0, z = 0;
+  // The sum could overflow, and a subnormal r has too few digits for c and s.
+  if (scale < 0x1p-1021) unit = 0x1p-100;
+  else if (__builtin_isinf(scale)) unit = 0x1p100;
+  if (unit != 1) x *= 1 / unit, y *= 1 / unit, scale = magnitude(x) + magnitude(y);
   if (scale == 0) {
     *c = 1, *s = 0;
   } else {
-    const bool a_leads = magnitude(*a) > magnitude(*b);
-    const double ta = *a / scale, tb = *b / scale;
-    r = scale * __builtin_sqrt(madd(ta, ta, tb * tb));
-    if ((a_leads ? *a : *b) < 0) r = -r;
-    *c = *a / r, *s = *b / r;
+    const bool a_leads = magnitude(x) > magnitude(y);
+    const double tx = x / scale, ty = y / scale;
+    r = scale * __builtin_sqrt(madd(tx, tx, ty * ty));
+    if ((a_leads ? x : y) < 0) r = -r;
+    *c = x / r, *s = y / r;
     // One number from which c and s can be rebuilt.
     if (a_leads) z = *s;
     else if (*c == 0 || (__builtin_isnan(scale) && !Level1Facts::nan_in_z)) z = 1;
     else z = 1 / *c;
   }
-  *a = r, *b = z;
+  *a = r * unit, *b = z;
 }
 
 // param holds the flag, h11, h21, h12, h22. The flag tells what H looks like: -2 the identity, -1 all entries
