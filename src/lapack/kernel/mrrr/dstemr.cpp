@@ -74,8 +74,8 @@ struct Solver {
     });
   }
 
-  // Whether no entry of T z - w z exceeds the tolerance, for any of the vectors. The inner loop guards nothing,
-  // so the compiler may take several rows at a time.
+  // Whether no entry of T z - w z exceeds the tolerance, for any of the vectors. The inner loop guards
+  // nothing, so the compiler may take several rows at a time.
   bool solve(CArray diagonal, CArray beside, double tolerance) const {
 #pragma clang fp exceptions(ignore)
     const auto within = [=](double entry) { return std::fabs(entry) <= tolerance; };
