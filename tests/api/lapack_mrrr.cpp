@@ -223,6 +223,7 @@ TEST(Representations, SmallMatricesThatWentWrong) {
   } cases[]{{{{1 + 1e-9, 1, 2}, {}}, {'I', 1, 1}},
             {{{1, 0, 1, 1, 0, 1}, {1, 1, 1.7366749132361577e-13, 1, 1}}, {'I', 3, 3}},
             {{{1, 1, 1}, {1e-17, 1e-17}}, {'A', 1, 3}},
+            {{{0, 0, 0, 0}, {1e-11, 1e-1, 1e-15}}, {'A', 1, 4}},
             {{{0, 0, 0}, {1, 1}}, {'V', 3, 3, 0, 2}},
             {{{-3, -1}, {}}, {'I', 1, 1}}};
   for (const auto& [t, x] : cases) {
@@ -300,6 +301,20 @@ TEST(Representations, CountsPassZeroPivotsAndIntervalsGrowFromNothing) {
   w = {0, 0, 0}, werr = w;
   call(dlarrj_, 3, Values{1, 2, 2}, ones, 1, 3, 1e-15, 0, w, werr, Values(6), Integers(6), 1e-300, 4., &info);
   expect_values(w, all);
+}
+
+TEST(Representations, ANaNEndsTheSearch) {
+  const int n = 1000;
+  const Values nan(n, NAN);
+  double rtol = 1e-8;
+  int info;
+  call(dlarrv_, n, NAN, NAN, Values(nan), Values(nan), 1e-300, Integers(n, n), n, 1, n, 1e-3, &rtol, &rtol,
+       Values(nan), Values(nan), Values(nan), Integers(n, 1), Integers(n, 1), Values(2 * n, NAN),
+       Matrix(n, n), n, Integers(2 * n), Values(12 * n), Integers(7 * n), &info);
+  EXPECT_EQ(info, -2);
+  Values w(n), werr(n);
+  call(dlarrj_, n, nan, nan, 1, n, 1e-15, 0, w, werr, Values(2 * n), Integers(2 * n), 1e-300, 4., &info);
+  EXPECT_EQ(info, 0);
 }
 
 TEST(Separations, AreTheGapsToTheNeighbours) {

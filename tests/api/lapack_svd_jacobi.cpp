@@ -91,6 +91,21 @@ TEST(Jacobi, OrthogonalColumnsTakeOneSweepOrTwo) {
   }
 }
 
+TEST(Jacobi, SingularMatricesConverge) {
+  for (const int n : {3, 30})
+    for (const bool equal : {false, true}) {
+      const Matrix r = random(n, n), given = made_of(n, n, [&](int i, int j) {
+                                       return i > 0 ? r(i, j) : equal ? r(1, j) : 0;
+                                     });
+      Matrix a = given, v(n, n);
+      Doubles sva(n), work(2 * n);
+      int info;
+      call(dgesvj_, 'G', 'U', 'V', n, n, a, n, sva, 0, v, n, work, 2 * n, &info);
+      EXPECT_EQ(info, 0);
+      EXPECT_LT(ratio(given * v - a * diagonal(n, n, sva), n * norm(given)), 30);
+    }
+}
+
 TEST(Jacobi, AProjectionShortensTheLengthThatItReports) {
   Doubles a{1e-150, 1e-150, 1e150, 0}, d{1, 1}, sva{std::sqrt(2.0) * 1e-150, 1e150};
   int info;

@@ -38,7 +38,7 @@ const Family family{"tridiagonal_eigen", {
     ROUTINE(dlaed1, size(n), poles(n), identity(n), ld(n), sorted_halves(n), real(0.3), cut(n), scratch(4 * n + n * n), iscratch(4 * n), info),
     ROUTINE(dlaed2, number(0), size(n), cut(n).out_of_turn(), poles(n), identity(n), ld(n), sorted_halves(n), real(0.3), weights(n), vector(n), vector(n), scratch(n * n), pivots(n), pivots(n), pivots(n), pivots(n), info),
     ROUTINE(dlaed3, size(n), size(n), number(n / 2), vector(n), matrix(n, n), ld(n), real(0.3), poles(n), vector(n * n), pivots(n), pivots(4).filled([=](long t, long) { return t == 0 ? n / 2 : t == 2 ? n - n / 2 : 0; }), weights(n), scratch((n / 2 + 1) * n), info),
-    ROUTINE(dlaed4, number(n), number((n + 1) / 2), poles(n), weights(n), vector(n), real(0.3), real(0), info).orders(1),
+    ROUTINE(dlaed4, number(n), number((n + 1) / 2), poles(n), weights(n), vector(n), real(0.3), real(0), info),
     ROUTINE(dlaed5, number(1), poles(2), weights(2), vector(2), real(0.3), real(0)),
     ROUTINE(dlaed6, number(2), number(1), real(1), three_poles, vector(3).filled(1), real(2. / 3), real(0), info),
     ROUTINE(dlaed7, job(1), size(even(n)), size(even(n)), number(1), number(1), number(0), poles(even(n)), identity(even(n)), ld(even(n)), sorted_halves(even(n)), real(0.3), cut(even(n)), leaves(even(n), even(n) * even(n)), leaf_starts(even(n)), ones, pivots(even(n)), ones, pivots(2 * even(n)), vector(2 * even(n)), scratch(even(n) * (3 + 2 * even(n))), iscratch(4 * even(n)), info),

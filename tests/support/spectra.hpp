@@ -114,6 +114,7 @@ inline std::vector<Named> hard_matrices(int n) {
           {"split", split.full()},
           {"nearly the identity", Tridiagonal(Values(n, 1), Values(n, 1e-17)).full()},
           {"zero", Matrix(n, n)},
+          {"of rank one", Matrix(dense::made_of(n, n, [](int, int) { return 1.; }))},
           {"glued by 1e-4", glued(n, 1e-4)},
           {"glued by 1e-8", glued(n, 1e-8)},
           {"glued by 1e-14", glued(n, 1e-14)}};

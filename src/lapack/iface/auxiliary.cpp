@@ -26,7 +26,7 @@ LAPACK(dlascl, DLASCL, 10, Errors)
 PER_SET(trapezoids, dlacpy2, 9)
 
 LAPACK(dlasrt, DLASRT, 4, Errors)
-LAPACK(dlamrg, DLAMRG, 6, Errors, OUT(6, a[1] + a[2]))
+LAPACK(dlamrg, DLAMRG, 6, Errors, OUT(6, max(a[1], 0) + max(a[2], 0)))
 LAPACK(dlapmt, DLAPMT, 6, Errors, INOUT(6, a[3], a[3] > 1))
 LAPACK(dlaruv, DLARUV, 3, Errors, INOUT(1, 4))
 LAPACK(dlarnv, DLARNV, 4, Errors, INOUT(2, 4))

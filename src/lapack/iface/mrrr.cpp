@@ -2,7 +2,8 @@
 #include "lapack/iface/selection.hpp"
 
 LAPACK(dstebz, DSTEBZ, 18, Errors, NUMBERS(6, 1), OUT(14, a[3]), OUT(15, a[3]), WORK(17, 3 * a[3]))
-LAPACK(dlaebz, DLAEBZ, 20, Errors, INOUT(13, a[5], a[1] == 3), INOUT(17, 2 * a[4]), UNUSED(19))
+LAPACK(dlaebz, DLAEBZ, 20, Errors, INOUT(13, a[5], a[1] == 3 && a[3] > 0), INOUT(17, 2 * a[4], a[3] > 0),
+       UNUSED(19))
 LAPACK(dstein, DSTEIN, 13, Errors, IN(6, min(a[1], a[4])), IN(7, a[1]), WORK(11, a[1]), OUT(12, a[4]))
 INTERNAL(dlagtf, 9)
 INTERNAL(dlagts, 10)

@@ -251,6 +251,7 @@ class InnerRoot {
 };
 
 Info dlasd4(idx n, idx i, CArray d, CArray z, DArray delta, double rho, double& sigma, DArray sum) {
+  if (n <= 0) return 0;
   if (n == 1) {
     sigma = root(madd(d(1), d(1), rho * z(1) * z(1)));
     delta(1) = sum(1) = 1;

@@ -45,6 +45,7 @@ Info dlasrt(char id, idx n, DArray d) {
 }
 
 void dlamrg(idx n1, idx n2, CArray a, idx step1, idx step2, Array<idx> index) {
+  n1 = max(n1, 0), n2 = max(n2, 0);
   idx first = step1 > 0 ? 1 : n1, second = step2 > 0 ? n1 + 1 : n1 + n2;
   for (idx i = 1; n1 > 0 || n2 > 0; ++i)
     if (n2 <= 0 || (n1 > 0 && a(first) <= a(second))) index(i) = first, first += step1, --n1;

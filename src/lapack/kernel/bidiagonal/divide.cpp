@@ -98,6 +98,7 @@ idx merge_levels(idx n, idx leaf) {
 }
 
 void dlasdt(idx n, idx& levels, idx& nodes, Array<idx> centre, Array<idx> nl, Array<idx> nr, idx msub) {
+  if (n <= 0) return;
   // 1 + log2(n / (msub + 1)), cut towards 0: it goes on below 1, where the root is the only node.
   levels = n > msub ? merge_levels(n, msub) : 2 - std::bit_width(std::size_t((msub + 1) / max(1, n)));
   nodes = (idx{1} << max(1, levels)) - 1;

@@ -100,6 +100,7 @@ struct Shifts {
 
 void dlasq4(idx i0, idx n0, CArray z, idx pp, idx n0in, double dmin, double dmin1, double dmin2, double dn,
             double dn1, double dn2, double& tau, idx& ttype, double& g) {
+  if (n0 < i0) return;
   const Shifts shifts{i0, n0, {z, pp}, dmin, dmin1, dmin2, dn, dn1, dn2, ttype};
   if (dmin <= 0) tau = -dmin, ttype = -1;
   else if (n0in == n0) tau = shifts.none_deflated(g).value_or(tau);

@@ -229,6 +229,7 @@ Info dlaebz(idx job, idx steps, idx n, idx mmax, idx minp, idx nbmin, double abs
             double pivmin, CArray d, CArray, CArray e2, Array<idx> nval, DArray ab, DArray c, idx& mout,
             Array<idx> nab, DArray, Array<idx>) {
   if (Info bad = first_wrong("DLAEBZ", {between(job, 1, 3, 1)}, [](auto...) {})) return bad;  // likewise
+  if (n <= 0) return 0;
   Intervals x{{ab.p, mmax}, {nab.p, mmax}, job == 3 ? nval : nullptr, 1, minp};
   if (job == 1) {
     for (const idx end : {1, 2})
@@ -254,6 +255,8 @@ Info dlaebz(idx job, idx steps, idx n, idx mmax, idx minp, idx nbmin, double abs
     if (!fits) return mmax + 1;
     x.retire(max(abstol, pivmin), reltol);
     to_the_middles();
+    // An interval whose end is not finite stays as it is.
+    if (std::none_of(&c(x.first), &c(x.last) + 1, [](double middle) { return std::isfinite(middle); })) break;
   }
   mout = x.last;
   return max(0, x.last + 1 - x.first);

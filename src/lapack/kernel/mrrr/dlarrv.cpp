@@ -123,7 +123,7 @@ struct Tree {
   }
 
   // Level by level. `clusters` has room for two lists of m numbers, the first and last eigenvalue of each
-  // cluster. False if the tree grows too deep.
+  // cluster. False if the tree grows too deep, or for a NaN, which would let it.
   bool walk(Array<idx> clusters, idx deepest) {
     for (idx k = 1; k <= m; ++k) shifted(k) = w(k), w(k) += sigma;
     find_products();
@@ -135,6 +135,7 @@ struct Tree {
       for (idx c = 0; c < length; c += 2) {
         if (depth > 0) enter_child(level[c], level[c + 1]);
         for (idx first = level[c], k = first; k <= level[c + 1]; ++k) {
+          if (std::isnan(shifted(k))) return false;
           if (k < level[c + 1] && !(wgap(k) >= least_gap * fabs(shifted(k)))) continue;
           if (k == first) singleton(k);
           else park_child(first, k);

@@ -39,8 +39,8 @@ Info ddisna(char job, idx m, idx n, CArray d, DArray sep);
 
 // By multiple relatively robust representations, in O(n) operations a vector. e has room for n. Vector j is
 // zero outside the rows isuppz(2j - 1) to isuppz(2j). Z has nzc columns; nzc = -1 asks how many are needed.
-// tryrac asks for high relative accuracy and is cleared if T does not allow it. The results 11 to 16 are
-// failures of dlarre, and 22 says that the vectors are not orthogonal.
+// tryrac asks for high relative accuracy and is cleared if T does not allow it. What this method cannot solve
+// goes to dstebz and dstein. The result 11 tells entries that are not finite.
 Info dstemr(char jobz, char range, idx n, DArray d, DArray e, const double& vl, const double& vu,
             const idx& il, const idx& iu, idx& m, DArray w, DMat z, idx nzc, Array<idx> isuppz, idx& tryrac,
             DArray work, idx lwork, Array<idx> iwork, idx liwork);
@@ -48,8 +48,7 @@ Info dstemr(char jobz, char range, idx n, DArray d, DArray e, const double& vl, 
 Info dstegr(char jobz, char range, idx n, DArray d, DArray e, const double& vl, const double& vu,
             const idx& il, const idx& iu, const double* abstol, idx& m, DArray w, DMat z, Array<idx> isuppz,
             DArray work, idx lwork, Array<idx> iwork, idx liwork);
-// All pairs, n >= 2, for a driver that has another method: it fails unless they are orthogonal to nearly
-// working precision.
+// All pairs, n >= 2, without checks.
 Info all_pairs_by_mrrr(idx n, DArray d, DArray e, DArray w, DMat z, Array<idx> isuppz, bool tryrac,
                        DArray work, Array<idx> iwork);
 

@@ -1,5 +1,6 @@
 // Sturm counts, and bisection of intervals that hold one given eigenvalue each.
 #include <algorithm>
+#include <limits>
 
 #include "base/team.hpp"
 #include "lapack/kernel/mrrr/mrrr.hpp"
@@ -33,17 +34,22 @@ struct Brackets {
       double *x, step;
       idx number;
     } open[2 * Most];
-    idx left = 0, counts[2 * Most];
+    idx left = 0, counts[2 * Most], visible = std::numeric_limits<idx>::max();
     for (Bracket* b = all; b < all + n; ++b) {
       const double first = max(safe_minimum, step(b->number));
       open[left++] = {&b->left, -first, b->number}, open[left++] = {&b->right, first, b->number};
     }
-    for (double x[2 * Most]; left > 0;) {
+    for (idx round = 0; left > 0; ++round) {
+      // No point counts the eigenvalues behind a NaN in the matrix, so the way to them has no end.
+      const double farthest = 0x1p1000;
+      if (round == 64) count(1, &farthest, &visible);
+      double x[2 * Most];
       for (idx k = 0; k < left; ++k) x[k] = *open[k].x;
       count(left, x, counts);
       idx still = 0;
       for (idx k = 0; k < left; ++k)
-        if ((open[k].step < 0) == (counts[k] >= open[k].number) && std::isfinite(x[k]))
+        if ((open[k].step < 0) == (counts[k] >= open[k].number) && std::isfinite(x[k]) &&
+            open[k].number <= visible)
           *open[k].x += open[k].step, open[k].step *= 2, open[still++] = open[k];
       left = still;
     }
@@ -54,14 +60,17 @@ struct Brackets {
     n = std::remove_if(all, all + n, test) - all;
   }
 
-  // Halves each until it is narrow, but at most `steps` times. Returns whether that was enough.
+  // Halves each until it is narrow, but at most `steps` times. Returns whether that was enough. One with an
+  // end that is not finite never becomes narrow.
   template <class Narrow>
   bool bisect(idx steps, Narrow narrow) {
     for (idx open = n, counts[Most];; --steps) {
       open = std::partition(all, all + open, [&](const Bracket& b) { return !narrow(b); }) - all;
       if (open == 0 || steps == 0) return open == 0;
       double x[Most];
-      for (idx k = 0; k < open; ++k) x[k] = all[k].middle();
+      bool moves = false;
+      for (idx k = 0; k < open; ++k) x[k] = all[k].middle(), moves |= std::isfinite(x[k]);
+      if (!moves) return false;
       count(open, x, counts);
       for (idx k = 0; k < open; ++k) (counts[k] < all[k].number ? all[k].left : all[k].right) = x[k];
     }

@@ -117,6 +117,7 @@ struct Child {
 void dlar1v(idx n, idx b1, idx bn, double lambda, CArray d, CArray l, CArray ld, CArray lld, double pivmin,
             double gaptol, DArray z, bool wants_count, idx& negcnt, double& ztz, double& mingma, idx& r,
             Array<idx> isuppz, double& nrminv, double& resid, double& rqcorr, DArray work) {
+  if (n <= 0) return;
   Twisted t{d,
             l,
             ld,

@@ -81,6 +81,7 @@ struct Driver {
     if (!is(joba, 'G') && n > 64) prepare_triangle();
     JacobiSweeps jacobi{
         m, n, a, work, sva, mv, v, eps, safe_minimum, tol, work.from(n + 1), big, std::sqrt(double(n)), 3};
+    jacobi.least = safe_minimum / scale;  // in a singular matrix a column shrinks for ever, and is never zero
     const idx sweeps = jacobi.run(MostSweeps);
     jacobi.sort();
 

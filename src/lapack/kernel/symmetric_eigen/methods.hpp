@@ -53,21 +53,28 @@ inline void sort_pairs(idx n, idx m, DArray w, DMat z, idx failures, Array<idx> 
   std::sort(ifail.p, ifail.p + failures);
 }
 
-Info bisect_and_iterate(const auto& a, const Selected& x, CArray d, CArray e, Work work, Array<idx> iwork,
+// The values are good to abstol. That may be too rough for the vectors of a block whose entries are smaller
+// still, as rounding errors leave them in a matrix of low rank; then all are found anew, as accurately as T
+// allows.
+Info bisect_and_iterate(const auto& a, Selected x, CArray d, CArray e, Work work, Array<idx> iwork,
                         Array<idx> ifail) {
   const idx n = a.n;
   const Array<idx> iblock = iwork, isplit = iwork.from(n + 1), rest = iwork.from(2 * n + 1);
   const auto& [range, vl, vu, il, iu] = x.wanted;
-  idx nsplit;
-  const Info failed = dstebz(range, a.vectors ? 'B' : 'E', n, vl, vu, il, iu, x.abstol, d, e, x.m, nsplit,
-                             x.w, iblock, isplit, work.p, rest);
-  if (!a.vectors) return failed;
-  if (failed) {  // no vector is sought
-    dlaset('A', n, x.m, 0, 0, x.z);
-    for (idx j = 1; j <= x.m; ++j) ifail(j) = j;
-    return sort_pairs(n, x.m, x.w, x.z, 0, ifail), failed;
+  Info failures = 0;
+  for (;; x.abstol = 0) {
+    idx nsplit;
+    const Info failed = dstebz(range, a.vectors ? 'B' : 'E', n, vl, vu, il, iu, x.abstol, d, e, x.m, nsplit,
+                               x.w, iblock, isplit, work.p, rest);
+    if (!a.vectors) return failed;
+    if (failed) {  // no vector is sought
+      dlaset('A', n, x.m, 0, 0, x.z);
+      for (idx j = 1; j <= x.m; ++j) ifail(j) = j;
+      return sort_pairs(n, x.m, x.w, x.z, 0, ifail), failed;
+    }
+    failures = dstein(n, d, e, x.m, x.w, iblock, isplit, x.z, work.p, rest, ifail);
+    if (!(x.abstol > 0) || (failures == 0 && are_orthogonal(n, x.m, x.z, work.p))) break;
   }
-  const Info failures = dstein(n, d, e, x.m, x.w, iblock, isplit, x.z, work.p, rest, ifail);
   a.apply_q(x.m, x.z, work);
   sort_pairs(n, x.m, x.w, x.z, failures, ifail);
   return failures;

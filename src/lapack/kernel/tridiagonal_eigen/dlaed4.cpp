@@ -162,6 +162,7 @@ struct InnerRoot : Equation {
 }  // namespace
 
 Info dlaed4(idx n, idx i, CArray d, CArray z, DArray delta, double rho, double& lambda) {
+  if (n <= 0) return 0;
   if (n == 1) return lambda = rho * z(1) * z(1) + d(1), delta(1) = 1, 0;
   if (n == 2) return dlaed5(i, d, z, delta, rho, lambda), 0;
   const auto find = [&](auto root) {

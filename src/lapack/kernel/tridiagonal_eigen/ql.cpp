@@ -140,7 +140,8 @@ Info iterate(const Variant& variant, idx n, DArray d, DArray e) {
     if (Variant::squares)
       for (idx i = first; i < last; ++i) e(i) *= e(i);
     const Rows block(order, block_d, block_e, fabs(d(last)) < fabs(d(first)));
-    const bool converged = diagonalize(variant, block, eps * eps * range.scaled, sweeps_left);
+    const bool converged =
+        std::isfinite(range.norm) && diagonalize(variant, block, eps * eps * range.scaled, sweeps_left);
     range.undo(order, block_d);
     if (converged) continue;
     if (!Variant::squares) range.undo(order - 1, block_e);
