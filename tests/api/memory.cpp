@@ -98,6 +98,14 @@ TEST_F(Memory, AnotherThreadMayGiveBack) {
   EXPECT_EQ(held, 1);
 }
 
+TEST_F(Memory, ThreadsAreServedHoweverManyCameBefore) {
+  for (int i = 0; i < 1100; ++i) std::thread([] { take_and_return(1000); }).join();
+  std::thread([] {
+    take_and_return(1000);
+    EXPECT_EQ(fetched([] { take_and_return(1000); }), 0u);
+  }).join();
+}
+
 TEST_F(Memory, FailsSoftly) {
   void* block = serv::malloc(1000, 64);
   out_of_memory = true;

@@ -265,7 +265,8 @@ TEST(Settings, BufferCachesCanBeOff) {
 TEST(Settings, TranslationsMustReadTheSameValues) {
   const char* text = "Parameter %d of %s.";
   for (const char* good : {"%5d %%n %-20s", "%d%s"}) EXPECT_TRUE(serv::same_conversions(good, text)) << good;
-  for (const char* bad : {"", "%d", "%s %d", "%ld %s", "%*d %s", "%2$s %1$d", "%d %s %s", "%d %n", "%d %"})
+  for (const char* bad : {"", "%d", "%s %d", "%ld %s", "%*d %s", "%2$s %1$d", "%d %s %s", "%d %n", "%d %",
+                          "%2000000000d %s", "%d %.2000s"})
     EXPECT_FALSE(serv::same_conversions(bad, text)) << bad;
 }
 

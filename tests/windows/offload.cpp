@@ -14,10 +14,10 @@ const Environment enabled{"JORV_ORQ_ENABLE=1",
                           "OMP_WAIT_POLICY=passive",
                           "SINK_LD_LIBRARY_PATH=C:/nowhere;" COPROCESSOR_FOLDER "/lib/orq"};
 
-void add_runtime_to_path() {
+void add_to_path(const std::string& folder) {
   char path[32768];
   GetEnvironmentVariableA("PATH", path, sizeof path);
-  set_variable("PATH=" + std::string(path) + ";;" COPROCESSOR_FOLDER);
+  set_variable("PATH=" + std::string(path) + ";;" + folder);
 }
 
 // Null unless somebody has loaded the runtime.
@@ -31,7 +31,7 @@ coprocessor::Control* control() {
 TEST(Offload, SharesAProductWithACardAndEndsIt) {
   const auto run = [] {
     for (const std::string& setting : enabled) set_variable(setting);
-    add_runtime_to_path();
+    add_to_path("Z:" COPROCESSOR_FOLDER);  // so wine calls the root
     const bool right = dll::multiplies(320);
     if (coprocessor::Control* c = control())
       std::fprintf(stderr, "offloaded %d, failures %d", c->counters.tasks["jorv_blas_dgemm_ao_worker"] > 0,
@@ -62,6 +62,7 @@ TEST(Offload, EndsAFactorizationWhoseCardDies) {
 TEST(Offload, TakesNoRuntimeFromTheCurrentFolder) {
   const auto ask = [] {
     SetCurrentDirectoryA(COPROCESSOR_FOLDER);
+    add_to_path(".");
     return Answers{dll::multiplies(320), control() != nullptr};
   };
   check({{enabled, ask, {true, false}}});

@@ -9,15 +9,23 @@
 namespace platform {
 namespace {
 
+// C:/folder or //server/folder, with either slash. Any other path starts at the current folder or drive.
+bool is_absolute(const char* path) {
+  const auto separates = [](char c) { return c == '\\' || c == '/'; };
+  return *path && (separates(path[0]) ? separates(path[1]) : path[1] == ':' && separates(path[2]));
+}
+
 HMODULE load_from_path(const char* name) {
   char list[32768] = "";
   read_variable("PATH", list, sizeof list);
   for (const char* folder = list; *(folder += std::strspn(folder, ";"));) {
     const int length = static_cast<int>(std::strcspn(folder, ";"));
     char file[MAX_PATH];
-    if (std::snprintf(file, sizeof file, "%.*s\\%s", length, folder, name) < MAX_PATH &&
+    if (is_absolute(folder) &&
+        std::snprintf(file, sizeof file, "%.*s\\%s", length, folder, name) < MAX_PATH &&
         is_regular_file(file))
-      if (const HMODULE library = LoadLibraryExA(file, nullptr, LOAD_WITH_ALTERED_SEARCH_PATH))
+      if (const HMODULE library = LoadLibraryExA(
+              file, nullptr, LOAD_LIBRARY_SEARCH_DLL_LOAD_DIR | LOAD_LIBRARY_SEARCH_DEFAULT_DIRS))
         return library;
     folder += length;
   }

@@ -1,6 +1,7 @@
 // Translated messages come from the message table of <locale>/jorv_msg.dll.
 #include <windows.h>
 
+#include <atomic>
 #include <cstdio>
 #include <cstring>
 
@@ -9,22 +10,30 @@
 namespace platform {
 namespace {
 
-// As data: the file may lie in the current folder, and none of its code must run.
+constinit std::atomic<HMODULE> catalog{nullptr};
+constinit std::atomic<bool> tried{false};
+
+// Racing first callers all open it and keep one: who waited for another might hold the loader's lock, which
+// the other needs. As data: the file may lie in the current folder, and none of its code must run.
 HMODULE open_catalog() {
-  char path[32];
-  std::snprintf(path, sizeof path, "%lu/%s", GetThreadLocale(), "jorv_msg.dll");
-  return LoadLibraryExA(path, nullptr, LOAD_LIBRARY_AS_DATAFILE);
+  if (!tried) {
+    char path[32];
+    std::snprintf(path, sizeof path, "%lu/%s", GetThreadLocale(), "jorv_msg.dll");
+    catalog = LoadLibraryExA(path, nullptr, LOAD_LIBRARY_AS_DATAFILE);
+    tried = true;
+  }
+  return catalog;
 }
 
 }  // namespace
 
 const char* translated_message(std::int32_t number) {
-  static const HMODULE catalog = open_catalog();
-  if (!catalog) return nullptr;
+  const HMODULE messages = open_catalog();
+  if (!messages) return nullptr;
   constexpr DWORD First = 0x80000000, English = 1033;  // the texts of every locale stand under this language
   thread_local char text[1023 + sizeof "\r\n"];        // a longer one fails
   const DWORD length =
-      FormatMessageA(FORMAT_MESSAGE_FROM_HMODULE, catalog, First + static_cast<DWORD>(number), English, text,
+      FormatMessageA(FORMAT_MESSAGE_FROM_HMODULE, messages, First + static_cast<DWORD>(number), English, text,
                      sizeof text, nullptr);
   if (length < 2 || std::strcmp(text + length - 2, "\r\n") != 0) return nullptr;
   text[length - 2] = '\0';

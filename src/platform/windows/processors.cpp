@@ -42,7 +42,19 @@ void on_each_processor(void (*visit)(void* context), void* context) {
   if (own) move_to(own);
 }
 
-Cores listed_cores() { return {0, 0, 0}; }
+Cores listed_cores() {
+  SYSTEM_LOGICAL_PROCESSOR_INFORMATION list[512];  // a group has 64 processors, with a few caches each
+  DWORD bytes = sizeof list;
+  Cores found{0, 0, 0};
+  if (!GetLogicalProcessorInformation(list, &bytes)) return found;
+  for (DWORD i = 0; i < bytes / sizeof *list; ++i) {
+    if (list[i].Relationship == RelationProcessorPackage) ++found.packages;
+    if (list[i].Relationship != RelationProcessorCore) continue;
+    ++found.physical;
+    found.logical += std::popcount(list[i].ProcessorMask);
+  }
+  return found.packages > 0 ? found : Cores{0, 0, 0};
+}
 double listed_frequency() { return 0; }
 
 }  // namespace platform

@@ -30,7 +30,17 @@ void Mutex::lock() { AcquireSRWLockExclusive(reinterpret_cast<SRWLOCK*>(state_))
 bool Mutex::try_lock() { return TryAcquireSRWLockExclusive(reinterpret_cast<SRWLOCK*>(state_)); }
 void Mutex::unlock() { ReleaseSRWLockExclusive(reinterpret_cast<SRWLOCK*>(state_)); }
 
-static void WINAPI run_function(void* function) { reinterpret_cast<void (*)()>(function)(); }
+// Whether the process is ending. Its other threads are dead then, and whatever they had locked stays so.
+// Looked up while the library is loaded: later another thread may hold the loader's lock.
+static BOOLEAN(WINAPI* process_is_ending)();
+__attribute__((constructor)) static void find_process_is_ending() {
+  void* const function = find_function(GetModuleHandleA("ntdll.dll"), "RtlDllShutdownInProgress", nullptr);
+  process_is_ending = reinterpret_cast<BOOLEAN(WINAPI*)()>(function);
+}
+
+static void WINAPI run_function(void* function) {
+  if (!process_is_ending || !process_is_ending()) reinterpret_cast<void (*)()>(function)();
+}
 
 void call_at_thread_end(void (*run)()) {
   static const DWORD key = FlsAlloc(run_function);

@@ -32,11 +32,14 @@ struct Slot {
 
 struct alignas(128) Record {
   Slot slots[5];
-  bool abandoned;  // its thread has ended; under the lock
+  // Under the lock: whether its thread has ended, and which record waits behind it for a new one.
+  bool abandoned;
+  int32_t next;
 };
 
 constinit Record records[Threads + 1]{};  // the first one is nobody's
 constinit std::atomic<int32_t> used{0}, ever_used{0};
+constinit std::atomic<int32_t> first_abandoned{0};  // 0: none
 constinit std::atomic<uint32_t> generation{0};  // free_buffers starts a new one when it dismisses all records
 
 struct Place {
@@ -92,24 +95,33 @@ constinit std::atomic<bool> closing{false};
 __attribute__((destructor)) void at_exit() { closing = true; }
 
 void at_thread_end() {
-  Record* record = own_record();
-  if (!record || closing) return;
-  place = {0, 0};  // a destructor of the host that comes later and calls the library starts anew
+  if (closing) return;
+  Record* record;
   {
     const Locked locked;  // a buffer that comes back later finds the mark, an earlier one is emptied here
+    record = own_record();
+    if (!record) return;
     record->abandoned = true;
+    record->next = first_abandoned.exchange(place.position, relaxed);
   }
+  place = {0, 0};  // a destructor of the host that comes later and calls the library starts anew
   clear_out(*record);
 }
 
+// That of a thread that has ended, buffers in use and all, or else the next one.
 Record* new_record() {
-  if (used.load(relaxed) >= Threads) return nullptr;
+  if (used.load(relaxed) >= Threads && first_abandoned.load(relaxed) == 0) return nullptr;
   platform::call_at_thread_end(at_thread_end);
   const Locked locked;
-  const int32_t position = used.load(relaxed) + 1;
-  if (position > Threads) return nullptr;
-  used.store(position, relaxed);
-  if (position > ever_used.load(relaxed)) ever_used.store(position, std::memory_order_release);
+  int32_t position = first_abandoned.load(relaxed);
+  if (position > 0) {
+    first_abandoned.store(records[position].next, relaxed);
+  } else {
+    position = used.load(relaxed) + 1;
+    if (position > Threads) return nullptr;
+    used.store(position, relaxed);
+    if (position > ever_used.load(relaxed)) ever_used.store(position, std::memory_order_release);
+  }
   place = {position, generation.load(relaxed)};
   records[position].abandoned = false;
   return &records[position];
@@ -232,6 +244,7 @@ void free_buffers() {
   for (int32_t i = 1; i <= n; ++i) close_empty_slots(records[i]);
   const Locked locked;
   used.store(0, relaxed);
+  first_abandoned.store(0, relaxed);
   generation.fetch_add(1, relaxed);
 }
 

@@ -40,14 +40,17 @@ const char* text_of(int32_t number) {
 }
 
 // The next conversion without its flags and width, such as "lld"; empty at the end. A * or $ stays in it:
-// either changes which values are read.
+// either changes which values are read. So do the digits after the third of a number: some C runtimes
+// overflow the stack with a very wide field.
 int next_conversion(const char*& format, char (&conversion)[8]) {
   while ((format = std::strchr(format, '%')) && format[1] == '%') format += 2;
   int n = 0;
   if (!format) return conversion[0] = '\0';
+  int digits = 0;
   do {
     ++format;
-    if (*format && !std::strchr("-+ #'.0123456789", *format)) conversion[n++] = *format;
+    digits = *format >= '0' && *format <= '9' ? digits + 1 : 0;
+    if (*format && (digits > 3 || !std::strchr("-+ #'.0123456789", *format))) conversion[n++] = *format;
   } while (*format && n < 7 && !std::strchr("diouxXeEfFgGaAcspn", *format));
   conversion[n] = '\0';
   return n;

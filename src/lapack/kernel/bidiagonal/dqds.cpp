@@ -92,7 +92,8 @@ struct Iteration {
   DArray z;
   idx n;
   Set now{z, 0}, old{z, 1};  // between two pairs of steps
-  idx i0 = 1, n0 = n, pp = 0, type = 0, failures = 0, transforms = 2, divisions = 2 * (n - 1);
+  idx i0 = 1, n0 = n, pp = 0, type = 0, failures = 0, transforms = 2;
+  double divisions = 2 * double(n - 1);  // a few n^2 of them: too many for 32 bits
   double sigma = 0, low = 0, qmax = 0, tau = 0, g = 0;
   double dmin = 0, dmin1 = 0, dmin2 = 0, dn = 0, dn1 = 0, dn2 = 0;
 
@@ -107,8 +108,10 @@ struct Iteration {
       begin_block();
       for (idx steps = steps_per_row * (n0 - i0 + 1); i0 <= n0; --steps) {
         if (steps == 0) return give_back(), 2;
-        dlasq3(i0, n0, z, pp, dmin, sigma, low, qmax, failures, transforms, divisions, true, type, dmin1,
-               dmin2, dn, dn1, dn2, g, tau);
+        idx more = 0;
+        dlasq3(i0, n0, z, pp, dmin, sigma, low, qmax, failures, transforms, more, true, type, dmin1, dmin2,
+               dn, dn1, dn2, g, tau);
+        divisions += double(more);
         pp = 1 - pp;
         // The unused last e of each set holds the least of its block.
         if (pp == 0 && n0 - i0 >= 3 && (old.e(n0) <= tol2 * qmax || now.e(n0) <= tol2 * sigma)) split();
@@ -265,7 +268,7 @@ Info dqds(idx n, DArray z, idx steps_per_row) {
   z(2 * n + 1) = sum_q + sum_e;
   z(2 * n + 2) = sum;
   z(2 * n + 3) = double(iteration.transforms);
-  z(2 * n + 4) = double(iteration.divisions) / (double(n) * double(n));
+  z(2 * n + 4) = iteration.divisions / (double(n) * double(n));
   z(2 * n + 5) = 100 * double(iteration.failures) / double(iteration.transforms);
   return 0;
 }

@@ -11,7 +11,7 @@ namespace {
 // into a second-level cache of 1 MB. A few long columns are taken for a part of a larger triangle.
 template <int K>
 INLINE idx next_column(idx m, idx n, idx ld) {
-  return m * max(n, m / 2) > 1 << 17 ? K * ld - m : 0;
+  return std::int64_t(m) * max(n, m / 2) > 1 << 17 ? K * ld - m : 0;
 }
 
 // fetch_ahead() for every whole cache line of a step.
