@@ -8,6 +8,9 @@ namespace blas {
 
 inline idx allowed_threads() { return serv::domain_get_max_threads(serv::BlasDomain); }
 
+// About how many multiplications a call has, which tells whether helpers pay.
+inline double work(idx m, idx n, idx k = 1) { return double(m) * double(n) * double(k); }
+
 namespace Branch = serv::Branch;
 // The reproducibility mode, and for AUTO the branch that it stands for.
 inline int branch() {

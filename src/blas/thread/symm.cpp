@@ -45,7 +45,7 @@ void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, dou
   if (can_offload && min(m, n) >= 2048 && offload_dsymm(side, uplo, m, n, alpha, a, b, beta, c)) return;
   const SymmetricProduct product{side, uplo, alpha, a, b, c};
   const idx order = side == Left ? m : n, free = side == Left ? n : m;
-  parallel(m <= 16 && n <= 16 ? 1 : allowed_threads(), [&](Team team) {
+  parallel(m <= 16 && n <= 16 ? 1 : allowed_threads(), work(order, order, free), [&](Team team) {
     if (free / team.size >= 320 || order <= free)
       return product.diagonal({0, order}, share(free, team), beta);
     // Few free lines would not pay for a pass over all of A: each thread takes a band of A instead.

@@ -26,7 +26,7 @@ idx chunk_unit(int code, const Shape& s) {
 
 template <class Kernel>
 void by_sides(idx threads, const Shape& s, Span (*cut)(idx, Team, idx), idx unit, DMat b, Kernel kernel) {
-  parallel(threads, [&](Team team) {
+  parallel(threads, work(s.order(), s.order(), s.sides()) / 2, [&](Team team) {
     const Span own = cut(s.sides(), team, unit);
     if (own.n <= 0) return;
     if (s.side == Left) kernel(s.m, own.n, b.from(1, own.from + 1));
