@@ -26,7 +26,9 @@ idx chunk_unit(int code, const Shape& s) {
 
 template <class Kernel>
 void by_sides(idx threads, const Shape& s, Span (*cut)(idx, Team, idx), idx unit, DMat b, Kernel kernel) {
-  parallel(threads, work(s.order(), s.order(), s.sides()) / 2, [&](Team team) {
+  const idx most = max(cut(s.sides(), {0, threads}, unit).n, cut(s.sides(), {threads - 1, threads}, unit).n);
+  const double saving = saved(s.side == Left, work(s.order(), s.order(), s.sides()) / 2, s.sides(), most);
+  parallel(threads, saving, [&](Team team) {
     const Span own = cut(s.sides(), team, unit);
     if (own.n <= 0) return;
     if (s.side == Left) kernel(s.m, own.n, b.from(1, own.from + 1));
