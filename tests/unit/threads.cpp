@@ -187,9 +187,7 @@ void strategies() {
               GemmDescriptor own = desc;
               job.by_address(way.strategy, std::ref(own), plan);
             });
-          else
-            Helpers::gather(plan.threads,
-                            [&](Helpers& helpers) { blas::run_strategy(job, desc, plan, helpers); });
+          else blas::run_strategy(job, desc, plan);
         });
       }
 }

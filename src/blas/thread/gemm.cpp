@@ -46,8 +46,7 @@ void product_in_parts(const Product& p, idx parts, GemmClass type) {
   if (!b.take(plan.b_buffers, desc.b) || !a.take(plan.a_buffers, desc.a))
     plan.version = 0, plan_one_way(p.m, p.n, plan);
   plan.a_buffer = a.get(), plan.b_buffer = b.get();
-  Helpers::gather(plan.threads, work(p.m, p.n, p.k),
-                  [&](Helpers& helpers) { run_strategy(p, desc, plan, helpers); });
+  run_strategy(p, desc, plan);
 }
 
 // The SSE4.1 kernels with a small cache like few rows best while the host's threads share that cache.

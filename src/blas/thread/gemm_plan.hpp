@@ -62,8 +62,7 @@ void dgemm_omp_get_prototype(const idx& m, const idx& n, const idx& k, GemmDescr
 void plan_one_way(idx m, idx n, dgemm_prototype& plan);
 void dgemm_omp_free_prototype_memory(void*& block) API("jorv_blas_dgemm_omp_free_prototype_memory");
 
-void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan,
-                  Helpers& helpers);
+void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan);
 // The whole product on the calling thread, `mb` rows at a time.
 template <class Kernel>
 void dgemm_xgemm_external_omp(const Product& p, idx mb, Kernel kernel) {

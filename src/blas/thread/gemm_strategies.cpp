@@ -7,6 +7,7 @@
 
 #include "base/edge.hpp"
 #include "blas/thread/gemm_plan.hpp"
+#include "blas/thread/settings.hpp"
 #include "serv/scratch.hpp"
 
 namespace blas {
@@ -193,7 +194,7 @@ struct Strategies {
   }
 };
 
-// Name, whether it applies beta itself, and whether its exported form ends with a barrier.
+// Name, whether it is one round that applies beta too, and whether its exported form ends with a barrier.
 #define STRATEGIES(S)                            \
   S(dgemm_1d_row, true, true)                    \
   S(dgemm_1d_col, true, true)                    \
@@ -204,13 +205,32 @@ struct Strategies {
   S(dgemm_2d_abcopy_abx_m_km_par_p, false, true) \
   S(dgemm_2d_bcopy, false, true)
 
+// Opens a region for the one round that there is.
+struct Once {
+  double work;
+  template <class Body>
+  void each(idx parts, Body&& body) const {
+    parallel(parts, work, body);
+  }
+};
+
+template <bool once>
+void run(const Strategies& of, double work, auto strategy) {
+  if constexpr (once) return strategy(Once{work});
+  else
+    Helpers::gather(of.plan.threads, work, [&](Helpers& helpers) {
+      if (of.job.beta != 1) helpers.each(of.plan.threads, [&](Team part) { of.job.scale_c(part); });
+      strategy(helpers);
+    });
+}
+
 constexpr struct {
   dgemm_prototype::Strategy* name;
-  void (*run)(const Strategies&, Helpers&);
-  bool applies_beta;
+  void (*run)(const Strategies&, double work);
 } strategies[]{
-#define LINE(name, applies_beta, barrier) \
-  {jorv_blas_##name, [](const Strategies& of, Helpers& helpers) { of.name(helpers); }, applies_beta},
+#define LINE(name, once, barrier) \
+  {jorv_blas_##name,              \
+   [](const Strategies& of, double work) { run<once>(of, work, [&](auto&& rounds) { of.name(rounds); }); }},
     STRATEGIES(LINE)};
 
 Product product_at(void* const* p) {
@@ -220,17 +240,16 @@ Product product_at(void* const* p) {
 
 }  // namespace
 
-void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan,
-                  Helpers& helpers) {
+void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan) {
   const auto* strategy = strategies;
   while (strategy->name != plan.strategy) ++strategy;
-  if (!strategy->applies_beta && product.beta != 1)
-    helpers.each(plan.threads, [&](Team part) { product.scale_c(part); });
-  strategy->run({product, desc, plan}, helpers);
+  // The kernels are quicker than most work, and parts with few rows write to the same cache lines.
+  const double pace = plan.strategy == jorv_blas_dgemm_1d_row && product.m < 32 * plan.threads ? 0.3 : 0.6;
+  strategy->run({product, desc, plan}, pace * work(product.m, product.n, product.k));
 }
 
 // Every thread of the caller's region calls these.
-#define EXPORTED(name, applies_beta, ends_with_barrier)                                            \
+#define EXPORTED(name, once, ends_with_barrier)                                                    \
   EXPORT void jorv_blas_##name(PARAMETERS_13, GemmDescriptor& desc, const dgemm_prototype& plan) { \
     void* const p[]{ARGUMENTS_13};                                                                 \
     Region region;                                                                                 \

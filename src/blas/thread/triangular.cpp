@@ -27,7 +27,9 @@ idx chunk_unit(int code, const Shape& s) {
 template <class Kernel>
 void by_sides(idx threads, const Shape& s, Span (*cut)(idx, Team, idx), idx unit, DMat b, Kernel kernel) {
   const idx most = max(cut(s.sides(), {0, threads}, unit).n, cut(s.sides(), {threads - 1, threads}, unit).n);
-  const double saving = saved(s.side == Left, work(s.order(), s.order(), s.sides()) / 2, s.sides(), most);
+  // A part takes as long as if it had four more columns.
+  const idx columns = s.side == Left && most < s.sides() ? s.sides() + 4 * threads : s.sides();
+  const double saving = saved(s.side == Left, work(s.order(), s.order(), columns) / 2, s.sides(), most);
   parallel(threads, saving, [&](Team team) {
     const Span own = cut(s.sides(), team, unit);
     if (own.n <= 0) return;
