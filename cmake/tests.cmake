@@ -34,6 +34,7 @@ target_compile_options(routine_lists PRIVATE -O0)
 # The long programs run in so many parts, side by side.
 set(PARTS_unit_threads 6)
 set(PARTS_api_lapack_tables 4)
+set(PARTS_linux_team_bits 4)
 
 # Has ctest run a program, with further arguments as its environment.
 function(run_test name program)
@@ -104,6 +105,9 @@ add_tests(unit qolt_inside)       # these look inside the library
 add_tests(api ${api_library})     # these call what it exports on Linux
 add_tests(${SYSTEM} qolt_inside)  # these need one system
 target_link_libraries(api_lapack_tables PRIVATE routine_lists)
+if(TARGET linux_team_bits)
+  target_link_libraries(linux_team_bits PRIVATE routine_lists)
+endif()
 
 # The tests that go through all sets pass over those that the processor lacks. These lines show which they are.
 target_link_libraries(api_entries PRIVATE skip_missing_set)

@@ -37,7 +37,7 @@ void copy_on_team(char ordering, char op, idx rows, idx cols, T alpha, const T* 
   const idx threads = serv::domain_get_max_threads(serv::AllDomains);
   if (!is_ordering(ordering) || !is_operation(op)) return;
   const bool a_by_rows = is(ordering, 'R'), b_by_rows = a_by_rows != transposes(op);
-  parallel(threads, [&](Team team) {
+  parallel(threads, double(rows) * double(cols), [&](Team team) {
     const auto [r, c] = block_of(rows, cols, b_by_rows, team);
     if (r.n <= 0 || c.n <= 0) return;
     const idx in_a = a_by_rows ? r.from * lda + c.from * stridea : c.from * lda + r.from * stridea;
@@ -48,12 +48,12 @@ void copy_on_team(char ordering, char op, idx rows, idx cols, T alpha, const T* 
 
 template <class T>
 bool transpose_on_team(idx n, T* ab, idx ld, SquareShare<T> share) {
-  const idx threads = serv::domain_get_max_threads(serv::AllDomains);
+  const idx parts = min<idx>(serv::domain_get_max_threads(serv::AllDomains), Helpers::Most);
   if (reinterpret_cast<std::uintptr_t>(ab) % 64 != 0 || n % tile<T> != 0 || ld % tile<T> != 0) return false;
-  const auto fits = [&](idx size) { return size > 1 && n / tile<T> % size == 0; };
-  return fits(parallel(threads, [&](Team team) {
-    if (fits(team.size)) share(n, ab, ld, std::int32_t(team.rank), std::int32_t(team.size));
-  }));
+  if (parts <= 1 || n / tile<T> % parts != 0) return false;
+  parallel(parts, double(n) * double(n),
+           [&](Team part) { share(n, ab, ld, std::int32_t(part.rank), std::int32_t(part.size)); });
+  return true;
 }
 
 }  // namespace

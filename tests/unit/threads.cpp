@@ -187,11 +187,12 @@ void strategies() {
           job.c = {c, s.m};
           if (by_definition)
             return plain::xdgemm(job.ta, job.tb, s.m, s.n, s.k, job.alpha, job.a, job.b, job.beta, job.c);
-          together(7, [&](Thread team) {
-            GemmDescriptor own = desc;
-            if (beta == 1) job.by_address(way.strategy, std::ref(own), plan);
-            else blas::run_strategy(job, own, plan, team);
-          });
+          if (beta == 1)
+            together(7, [&](Thread) {
+              GemmDescriptor own = desc;
+              job.by_address(way.strategy, std::ref(own), plan);
+            });
+          else blas::run_strategy(job, desc, plan);
         });
       }
 }

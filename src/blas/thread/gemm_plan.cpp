@@ -132,7 +132,6 @@ dgemm_prototype seed_plan(GemmClass type, const Product& p, GemmDescriptor& desc
   Plan plan{};
   plan.a_plain = p.ta == NoTrans, plan.b_plain = p.tb == NoTrans;
   plan.type = type, plan.last_cache = serv::get_cache_size(0), plan.descriptor = dgemm_api_support();
-  serv::get_env_jorv_vsmp();  // settled before the team starts: its threads must all come to the same plan
   if (!plan.descriptor) return plan.gemm = jorv_blas_xdgemm, plan;
   dgemm_zero_desc(desc);
   dgemm_get_optimal_kernel(desc);

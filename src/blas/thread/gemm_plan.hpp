@@ -26,7 +26,7 @@ struct dgemm_prototype {
   using Strategy = void(PARAMETERS_13, GemmDescriptor& desc, const dgemm_prototype& plan);
   using BlkInfo = void(PARAMETERS_9);
 
-  idx threads;        // of the team, those that get a part
+  idx threads;        // parts
   idx rows, columns;  // of their grid, where they form one
   idx mb, nb, kb;     // cache blocks
   Gemm* gemm;         // a thread's product without a descriptor
@@ -53,17 +53,16 @@ namespace blas {
 GemmClass gemm_cpu_class();
 // Whether a product is worth more than one thread.
 bool threads_pay(GemmClass type, std::int64_t threads, std::int64_t m, std::int64_t n, std::int64_t k);
-// What a plan holds before the size of the team is known; the descriptor gets its blocks for the product.
+// What a plan holds before the number of parts is known; the descriptor gets its blocks for the product.
 dgemm_prototype seed_plan(GemmClass type, const Product& product, GemmDescriptor& desc);
-// Completes a seed for plan.threads threads, at least two.
+// Completes a seed for plan.threads parts, at least two.
 void dgemm_omp_get_prototype(const idx& m, const idx& n, const idx& k, GemmDescriptor& desc,
                              dgemm_prototype& plan) API("jorv_blas_dgemm_omp_get_prototype");
 // The plan that needs no memory: rows or columns, whichever are more.
 void plan_one_way(idx m, idx n, dgemm_prototype& plan);
 void dgemm_omp_free_prototype_memory(void*& block) API("jorv_blas_dgemm_omp_free_prototype_memory");
 
-// The calling thread's part of the product. Every thread of the team must come here.
-void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, Thread team);
+void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan);
 // The whole product on the calling thread, `mb` rows at a time.
 template <class Kernel>
 void dgemm_xgemm_external_omp(const Product& p, idx mb, Kernel kernel) {

@@ -33,7 +33,7 @@ double combine(double value, idx count, CVec partial) {
 
 template <class X, class Y, class Kernel>
 void by_pieces(idx threads, idx n, Vec<X> x, Vec<Y> y, Kernel kernel) {
-  parallel(threads, [=](Team team) {
+  parallel(threads, work(n, 1), [=](Team team) {
     const Span s = share(n, team, line);
     if (s.n > 0) kernel(s.n, piece(x, n, s), piece(y, n, s));
   });
@@ -42,7 +42,7 @@ void by_pieces(idx threads, idx n, Vec<X> x, Vec<Y> y, Kernel kernel) {
 template <class T, class Kernel>
 double sum_of_pieces(idx threads, idx n, Vec<T> x, Vec<T> y, Kernel kernel) {
   const auto sum_in = [&](double* partial) {
-    const idx size = parallel(threads, [=](Team team) {
+    const idx size = parallel(threads, work(n, 1), [=](Team team) {
       const Span s = share(n, team, line);
       partial[team.rank] = kernel(s.n, piece(x, n, s), piece(y, n, s));
     });
@@ -68,7 +68,7 @@ void gemv_by_terms(idx threads, Op trans, idx m, idx n, double alpha, CMat a, CV
   const Scratch<double> area(apart * threads, 64);
   if (!area) return xdgemv(trans, m, n, alpha, a, x, beta, y);
   const DMat partial{area.get(), apart};
-  const idx size = parallel(threads, [&](Team team) {
+  const idx size = parallel(threads, work(m, n), [&](Team team) {
     if (team.size == 1) return xdgemv(trans, m, n, alpha, a, x, beta, y);
     const Span s = share(trans == NoTrans ? n : m, team);
     const DVec own = partial.down(1, team.rank + 1);
@@ -95,7 +95,7 @@ Span triangle_share(idx n, Team team, bool long_first) {
 // where the long lines come first, else from its beginning to the diagonal. A team of one does the whole.
 template <class Whole, class Part>
 void by_lines(idx threads, idx n, bool long_first, Whole whole, Part part) {
-  parallel(threads, [&](Team team) {
+  parallel(threads, work(n, n) / 2, [&](Team team) {
     if (team.size == 1) return whole();
     const Span own = triangle_share(n, team, long_first);
     if (own.n > 0) part(own, long_first ? Span{own.from, n - own.from} : Span{0, own.end()});
@@ -121,12 +121,12 @@ void dgemv_omp(idx threads, Op trans, idx m, idx n, double alpha, CMat a, CVec x
   if (trans == NoTrans ? few_long_sums(m, n) : few_long_sums(n, m))
     return gemv_by_terms(threads, trans, m, n, alpha, a, x, beta, y);
   if (trans == Trans) {
-    parallel(threads, [=](Team team) {
+    parallel(threads, work(m, n), [=](Team team) {
       const Span s = share(n, team);
       if (s.n > 0) xdgemv(trans, m, s.n, alpha, a.from(1, s.from + 1), x, beta, piece(y, n, s));
     });
   } else {
-    parallel(threads, [=, lead = before_first_line(m, y)](Team team) {
+    parallel(threads, work(m, n), [=, lead = before_first_line(m, y)](Team team) {
       const Span lines = share(m - lead, team, line);
       const Span s = team.rank == 0 ? Span{0, lead + lines.n} : Span{lead + lines.from, lines.n};
       if (s.n > 0) xdgemv(trans, s.n, n, alpha, a.from(s.from + 1, 1), x, beta, piece(y, m, s));
@@ -135,7 +135,7 @@ void dgemv_omp(idx threads, Op trans, idx m, idx n, double alpha, CMat a, CVec x
 }
 
 void dsymv_omp(idx threads, Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
-  parallel(threads, [=](Team team) {
+  parallel(threads, work(n, n), [=](Team team) {
     const idx blocks = max<idx>(1, round_down(team.size, 2));
     const Span own = team.rank < blocks ? share(n, {team.rank, blocks}, line) : Span{};
     if (own.n <= 0) return;

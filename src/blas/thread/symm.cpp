@@ -45,11 +45,13 @@ void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, dou
   if (can_offload && min(m, n) >= 2048 && offload_dsymm(side, uplo, m, n, alpha, a, b, beta, c)) return;
   const SymmetricProduct product{side, uplo, alpha, a, b, c};
   const idx order = side == Left ? m : n, free = side == Left ? n : m;
-  parallel(m <= 16 && n <= 16 ? 1 : allowed_threads(), [&](Team team) {
-    if (free / team.size >= 320 || order <= free)
-      return product.diagonal({0, order}, share(free, team), beta);
-    // Few free lines would not pay for a pass over all of A: each thread takes a band of A instead.
-    const Span own = share(order, team), all{0, free};
+  const idx parts = m <= 16 && n <= 16 ? 1 : min(allowed_threads(), Helpers::Most);
+  // Few free lines would not pay for a pass over all of A in each part: it takes a band of A instead.
+  const bool in_bands = free / parts < 320 && order > free;
+  const idx lines = in_bands ? order : free, most = share(lines, {parts - 1, parts}).n;
+  parallel(parts, saved((side == Left) != in_bands, work(order, order, free), lines, most), [&](Team part) {
+    const Span own = share(lines, part), all{0, free};
+    if (!in_bands) return product.diagonal({0, order}, own, beta);
     if (own.n == 0) return;
     if (own.from > 0) product.beside(own, {0, own.from}, all, beta);
     product.diagonal(own, all, own.from > 0 ? 1 : beta);

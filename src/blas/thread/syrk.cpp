@@ -23,8 +23,8 @@ Span paired_block(Uplo uplo, idx n, idx blocks, idx j) {
 
 // square(block) updates a block on the diagonal, rectangle(rows, columns, gemm) one beside it.
 template <class Square, class Rectangle>
-void paired(Uplo uplo, idx n, idx threads, Square square, Rectangle rectangle) {
-  parallel(threads, [&](Team team) {
+void paired(Uplo uplo, idx n, idx k, idx threads, Square square, Rectangle rectangle) {
+  parallel(threads, work(n, n, k) / 2, [&](Team team) {
     if (team.size == 1) return square(Span{0, n});
     for (const idx j : {team.rank, 2 * team.size - 1 - team.rank}) {
       const Span block = paired_block(uplo, n, 2 * team.size, j);
@@ -37,8 +37,8 @@ void paired(Uplo uplo, idx n, idx threads, Square square, Rectangle rectangle) {
 
 // One block on the diagonal a thread; the rectangles between them one after the other, each on all cores.
 template <class Square, class Rectangle>
-void strips(Uplo uplo, idx n, idx threads, Square square, Rectangle rectangle) {
-  const idx size = parallel(threads, [&](Team team) {
+void strips(Uplo uplo, idx n, idx k, idx threads, Square square, Rectangle rectangle) {
+  const idx size = parallel(threads, work(n, n, k) / double(2 * threads), [&](Team team) {
     const Span block = share(n, team);
     if (block.n > 0) square(block);
   });
@@ -69,23 +69,26 @@ bool syr2k_pairs(Uplo uplo, Op trans, idx n, idx k, idx t) {
   return false;
 }
 
-// A short and very wide update: every thread sums over its part of the depth into a triangle of its own.
+// A short and very wide update: every part sums over its share of the depth into a triangle of its own.
 bool update_by_depth(Uplo uplo, Op trans, idx n, idx k, idx threads, double alpha, CMat a, double beta,
                      DMat c) {
   auto* const results =
       static_cast<double*>(serv::malloc(std::uint64_t(threads - 1) * n * n * sizeof(double), 128));
   if (serv::check_ptr(results, "syrk")) return false;
-  together(threads, [&](Thread team) {
-    const Span depth = share(k, team);
-    const DMat own = team.rank == 0 ? c : DMat{results + (team.rank - 1) * n * n, n};
-    xdsyrk(uplo, trans, n, depth.n, alpha, block(trans, a, 0, depth.from), team.rank == 0 ? beta : 0, own);
-    team.barrier();
-    for (idx j = 1 + team.rank; j <= n; j += team.size)
-      for (idx t = 1; t < team.size; ++t) {
-        const DMat part{results + (t - 1) * n * n, n};
-        if (uplo == Upper) xdaxpy(j, 1, part.down(1, j), c.down(1, j));
-        else xdaxpy(n - j + 1, 1, part.down(j, j), c.down(j, j));
-      }
+  Helpers::gather(threads, work(n, n, k) / 2, [&](Helpers& helpers) {
+    helpers.each(threads, [&](Team part) {
+      const Span depth = share(k, part);
+      const DMat own = part.rank == 0 ? c : DMat{results + (part.rank - 1) * n * n, n};
+      xdsyrk(uplo, trans, n, depth.n, alpha, block(trans, a, 0, depth.from), part.rank == 0 ? beta : 0, own);
+    });
+    helpers.each(threads, [&](Team part) {
+      for (idx j = 1 + part.rank; j <= n; j += part.size)
+        for (idx t = 1; t < part.size; ++t) {
+          const DMat more{results + (t - 1) * n * n, n};
+          if (uplo == Upper) xdaxpy(j, 1, more.down(1, j), c.down(1, j));
+          else xdaxpy(n - j + 1, 1, more.down(j, j), c.down(j, j));
+        }
+    });
   });
   serv::free(results);
   return true;
@@ -105,7 +108,7 @@ void dsyrk(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta,
   if (serv::cpu_detect() < Code::Brak || sse2_branch()) {
     if ((alpha == 0 || k == 0) && beta == 1) return;
     const idx threads = n <= 16 ? 1 : allowed_threads();
-    return threads <= 1 ? square({0, n}) : strips(uplo, n, threads, square, rectangle);
+    return threads <= 1 ? square({0, n}) : strips(uplo, n, k, threads, square, rectangle);
   }
   if (n == 4) return dsyrk_4k(uplo, trans, n, k, alpha, a, beta, c);
   const idx threads = allowed_threads();
@@ -114,7 +117,7 @@ void dsyrk(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta,
     return;
   if (8 * threads > n) return dsyrk_pst(uplo, trans, n, k, alpha, a, beta, c);
   if (threads <= 1) return square({0, n});
-  paired(uplo, n, threads, square, rectangle);
+  paired(uplo, n, k, threads, square, rectangle);
 }
 
 void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c) {
@@ -132,8 +135,8 @@ void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, dou
   };
   const idx threads = k == 0 || n <= 16 ? 1 : allowed_threads();
   if (threads <= 1) return square({0, n});
-  if (syr2k_pairs(uplo, trans, n, k, threads)) paired(uplo, n, threads, square, rectangle);
-  else strips(uplo, n, threads, square, rectangle);
+  if (syr2k_pairs(uplo, trans, n, k, threads)) paired(uplo, n, k, threads, square, rectangle);
+  else strips(uplo, n, k, threads, square, rectangle);
 }
 
 }  // namespace blas

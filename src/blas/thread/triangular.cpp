@@ -26,7 +26,11 @@ idx chunk_unit(int code, const Shape& s) {
 
 template <class Kernel>
 void by_sides(idx threads, const Shape& s, Span (*cut)(idx, Team, idx), idx unit, DMat b, Kernel kernel) {
-  parallel(threads, [&](Team team) {
+  const idx most = max(cut(s.sides(), {0, threads}, unit).n, cut(s.sides(), {threads - 1, threads}, unit).n);
+  // A part takes as long as if it had four more columns.
+  const idx columns = s.side == Left && most < s.sides() ? s.sides() + 4 * threads : s.sides();
+  const double saving = saved(s.side == Left, work(s.order(), s.order(), columns) / 2, s.sides(), most);
+  parallel(threads, saving, [&](Team team) {
     const Span own = cut(s.sides(), team, unit);
     if (own.n <= 0) return;
     if (s.side == Left) kernel(s.m, own.n, b.from(1, own.from + 1));

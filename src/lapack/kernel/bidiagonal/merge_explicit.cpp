@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "blas/blas.hpp"
+#include "lapack/base/sized.hpp"
 #include "lapack/kernel/bidiagonal/merge.hpp"
 #include "serv/helpers.hpp"
 
@@ -84,7 +85,7 @@ struct Secular {
 };
 
 void multiply(idx m, idx n, idx k, CMat a, CMat b, double beta, DMat c) {
-  if (k > 0) blas::dgemm(NoTrans, NoTrans, m, n, k, 1, a, b, beta, c);
+  if (k > 0) sized::dgemm(NoTrans, NoTrans, m, n, k, 1, a, b, beta, c);
   else if (beta == 0) dlaset('A', m, n, 0, 0, c);
 }
 

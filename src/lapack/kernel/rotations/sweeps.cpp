@@ -23,7 +23,7 @@ void apply(idx threads, char side, char pivot, char direct, idx m, idx n, idx k,
 
   if (k > 1 && 3 * length >= unit)  // or packing does not pay
     if (const Scratch<double> memory(threads * room); memory) {
-      parallel(threads, [&](Team team) {
+      parallel(threads, 4 * rotations, [&](Team team) {
         const Span mine = deal(strips, team);
         const idx first = mine.from * unit, count = min(mine.end() * unit, length) - first;
         ps::apply_sweeps(left ? Left : Right, direct == 'B', count, order, k, cs,

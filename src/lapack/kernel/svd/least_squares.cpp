@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "blas/blas.hpp"
+#include "lapack/base/sized.hpp"
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
 #include "lapack/kernel/bidiagonal/divide.hpp"
 #include "lapack/kernel/condition/estimate.hpp"
@@ -85,7 +86,7 @@ Info by_qr_iteration(const Problem& p, const Reduced& r) {
   const DMat copy{r.e.p, p.rank};
   for (const Span columns : Steps{{1, p.nrhs}, (3 * k + r.rest.length) / p.rank}) {
     dlacpy('A', p.rank, columns.n, p.b.from(1, columns.from), copy);
-    blas::dgemm(Trans, NoTrans, n, columns.n, p.rank, 1, r.a, copy, 0, p.b.from(1, columns.from));
+    sized::dgemm(Trans, NoTrans, n, columns.n, p.rank, 1, r.a, copy, 0, p.b.from(1, columns.from));
   }
   return 0;
 }

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/team.hpp"
+#include "lapack/base/sized.hpp"
 #include "lapack/kernel/symmetric_reduction/storage.hpp"
 #include "lapack/kernel/symmetric_reduction/symmetric_reduction.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
@@ -67,9 +68,9 @@ struct Pencil {
     const DMat y = at(a, rows.from, columns.from);
     const CMat l = at(b, rows.from, columns.from);
     if (open.n == 0) return;
-    blas::dsymm(side(on), uplo, m, k, sign / 2, part(known).a, l, 1, y);
-    blas::dsyr2k(uplo, op(on == Left ? Trans : NoTrans), open.n, known.n, sign, y, l, 1, part(open).a);
-    blas::dsymm(side(on), uplo, m, k, sign / 2, part(known).a, l, 1, y);
+    sized::dsymm(side(on), uplo, m, k, sign / 2, part(known).a, l, 1, y);
+    sized::dsyr2k(uplo, op(on == Left ? Trans : NoTrans), open.n, known.n, sign, y, l, 1, part(open).a);
+    sized::dsymm(side(on), uplo, m, k, sign / 2, part(known).a, l, 1, y);
   }
 
   void by_columns(bool divide) const {
@@ -99,7 +100,7 @@ struct Pencil {
     const auto [m, k] = sizes(behind, before);
     left = at(left, behind.from, block.from), right = at(right, block.from, before.from);
     if (uplo == Upper) std::swap(left, right);
-    blas::dgemm(NoTrans, NoTrans, m, k, block.n, sign, left, right, 1, at(a, behind.from, before.from));
+    sized::dgemm(NoTrans, NoTrans, m, k, block.n, sign, left, right, 1, at(a, behind.from, before.from));
   }
 
   void by_blocks(bool divide, idx nb) const {
@@ -107,17 +108,17 @@ struct Pencil {
     for (const Span block : Steps{{0, n}, nb}) {
       const Span before{0, block.from}, behind{block.end(), n - block.end()};
       if (divide) {
-        triangular(blas::dtrsm, Left, NoTrans, block, before);
+        triangular(sized::dtrsm, Left, NoTrans, block, before);
         carry(-1, b, a, block, before, behind);
         part(block).by_blocks(true, 32);
-        triangular(blas::dtrsm, Right, Trans, behind, block);
+        triangular(sized::dtrsm, Right, Trans, behind, block);
         exchange(-1, Right, behind, block);
       } else {
         exchange(1, Left, block, before);
-        triangular(blas::dtrmm, Left, Trans, block, before);
+        triangular(sized::dtrmm, Left, Trans, block, before);
         part(block).by_blocks(false, 32);
         carry(1, a, b, block, before, behind);
-        triangular(blas::dtrmm, Right, NoTrans, behind, block);
+        triangular(sized::dtrmm, Right, NoTrans, behind, block);
       }
     }
   }

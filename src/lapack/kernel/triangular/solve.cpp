@@ -1,5 +1,6 @@
 // Solutions with triangular matrices in full, packed and band storage.
 #include "lapack/base/band.hpp"
+#include "lapack/base/sized.hpp"
 #include "lapack/base/worker.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/triangular/substitution.hpp"
@@ -148,7 +149,7 @@ Info dtrtrs(char uplo, char trans, char diag, idx n, idx nrhs, CMat a, DMat b) {
     return bad;
   const FullTriangle t(as<Uplo>(uplo), as<Diag>(diag), n, a);
   if (const idx zero = first_zero(t)) return zero;
-  blas::dtrsm(Left, t.uplo, as<Op>(trans), t.diag, n, nrhs, 1, a, b);
+  sized::dtrsm(Left, t.uplo, as<Op>(trans), t.diag, n, nrhs, 1, a, b);
   return 0;
 }
 

@@ -1,0 +1,84 @@
+// The number of threads fixes the bits of a call, and who runs its parts does not: a process that may use all
+// processors, two or one gets the same. Tried on the BLAS below and on every line of tests/routines.
+#include <gtest/gtest.h>
+#include <sched.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+#include "support/child_rows.hpp"
+#include "support/lapack_routines.hpp"
+#include "support/threads.hpp"
+
+using namespace lapack_call;
+
+// Some sums depend on where a vector begins in its cache line, so here all begin alike.
+void* operator new(std::size_t bytes) { return std::aligned_alloc(64, (bytes + 64) / 64 * 64); }
+void operator delete(void* p) noexcept { std::free(p); }
+void operator delete(void* p, std::size_t) noexcept { std::free(p); }
+
+// clang-format off
+static const Family family{"blas", {
+    ROUTINE(dgemm, letter('N'), letter('N'), size(n), size(n), size(n), real(1.5), matrix(n, n), ld(n), matrix(n, n), ld(n), real(0.5), matrix(n, n), ld(n)),
+    ROUTINE(dgemm, letter('T'), letter('T'), size(n + 3), size(50), size(700), real(1.5), matrix(700, n + 3), ld(700), matrix(50, 700), ld(50), real(0.5), matrix(n + 3, 50), ld(n + 3)),
+    ROUTINE(dsymm, letter('L'), letter('L'), size(n), size(50), real(1.5), matrix(n, n), ld(n), matrix(n, 50), ld(n), real(0.5), matrix(n, 50), ld(n)),
+    ROUTINE(dsymm, letter('R'), letter('U'), size(n), size(n), real(1.5), matrix(n, n), ld(n), matrix(n, n), ld(n), real(0.5), matrix(n, n), ld(n)),
+    ROUTINE(dsyrk, letter('U'), letter('T'), size(n), size(n), real(1.5), matrix(n, n), ld(n), real(0.5), matrix(n, n), ld(n)),
+    ROUTINE(dsyrk, letter('L'), letter('N'), size(40), size(10 * n), real(1.5), matrix(40, 10 * n), ld(40), real(0.5), matrix(40, 40), ld(40)),
+    ROUTINE(dsyr2k, letter('L'), letter('N'), size(n), size(n), real(1.5), matrix(n, n), ld(n), matrix(n, n), ld(n), real(0.5), matrix(n, n), ld(n)),
+    ROUTINE(dsyr2k, letter('U'), letter('T'), size(n), size(50), real(1.5), matrix(50, n), ld(50), matrix(50, n), ld(50), real(0.5), matrix(n, n), ld(n)),
+    ROUTINE(dtrmm, letter('R'), letter('U'), letter('N'), letter('N'), size(n), size(n), real(1.5), matrix(n, n), ld(n), matrix(n, n), ld(n)),
+    ROUTINE(dtrsm, letter('L'), letter('L'), letter('N'), letter('N'), size(n), size(n), real(1.5), matrix(n, n), ld(n), matrix(n, n), ld(n)),
+    ROUTINE(dgemv, letter('N'), size(3 * n), size(n), real(1.5), matrix(3 * n, n), ld(3 * n), vector(n), number(1), real(0.5), vector(3 * n), number(1)),
+    ROUTINE(dgemv, letter('T'), size(100 * n), size(20), real(1.5), matrix(100 * n, 20), ld(100 * n), vector(100 * n), number(1), real(0.5), vector(20), number(1)),
+    ROUTINE(dsymv, letter('L'), size(3 * n), real(1.5), matrix(3 * n, 3 * n), ld(3 * n), vector(3 * n), number(1), real(0.5), vector(3 * n), number(1)),
+    ROUTINE(dsyr2, letter('U'), size(8 * n), real(1.5), vector(8 * n), number(1), vector(8 * n), number(1), matrix(8 * n, 8 * n), ld(8 * n)),
+    ROUTINE(dtrmv, letter('L'), letter('T'), letter('N'), size(3 * n), matrix(3 * n, 3 * n), ld(3 * n), vector(3 * n), number(1)),
+    ROUTINE(ddot, number(500 * n), vector(500 * n), number(1), vector(500 * n), number(1), result),
+}};
+// clang-format on
+
+namespace {
+
+void use_processors(int count) {
+  cpu_set_t own, some;
+  sched_getaffinity(0, sizeof own, &own);
+  CPU_ZERO(&some);
+  for (int i = 0; i < CPU_SETSIZE && count > 0; ++i)
+    if (CPU_ISSET(i, &own)) CPU_SET(i, &some), --count;
+  sched_setaffinity(0, sizeof some, &some);
+}
+
+// INFO and what the arrays hold, in a new process.
+Answers answers_on(int processors, const Routine& routine) {
+  return in_child({}, [&] {
+    use_processors(processors);
+    use_threads(8);
+    auto call = routine.call(200);
+    const int info = call();
+    std::uint64_t hash = 1;
+    for (const double x : call.results()) {
+      std::uint64_t bits;
+      std::memcpy(&bits, &x, sizeof bits);
+      hash = (hash ^ bits) * 0x9e3779b97f4a7c15;
+      hash ^= hash >> 29;
+    }
+    return Answers{info, int(hash), int(hash >> 32)};
+  });
+}
+
+struct TeamBits : testing::TestWithParam<std::size_t> {};
+INSTANTIATE_TEST_SUITE_P(, TeamBits, testing::Range<std::size_t>(0, routines().size()), [](const auto& test) {
+  return std::to_string(test.param) + "_" + routines()[test.param].name;
+});
+
+TEST_P(TeamBits, DoNotDependOnWhoRunsAPart) {
+  const Routine& routine = routines()[GetParam()];
+  const Answers with_all = answers_on(CPU_SETSIZE, routine);
+  ASSERT_FALSE(with_all.empty());
+  EXPECT_EQ(answers_on(2, routine), with_all) << "with a helper";
+  EXPECT_EQ(answers_on(1, routine), with_all) << "with none";
+}
+
+}  // namespace
