@@ -228,7 +228,8 @@ Info check(std::string_view name, const Selection& wanted, char order, idx n, se
 Info dlaebz(idx job, idx steps, idx n, idx mmax, idx minp, idx nbmin, double abstol, double reltol,
             double pivmin, CArray d, CArray, CArray e2, Array<idx> nval, DArray ab, DArray c, idx& mout,
             Array<idx> nab, DArray, Array<idx>) {
-  if (Info bad = first_wrong("DLAEBZ", {between(job, 1, 3, 1)}, [](auto...) {})) return bad;  // likewise
+  if (Info bad = first_wrong("DLAEBZ", {between(job, 1, 3, 1)}, [](auto...) {}))
+    return bad;  // it tells no handler
   if (n <= 0) return 0;
   Intervals x{{ab.p, mmax}, {nab.p, mmax}, job == 3 ? nval : nullptr, 1, minp};
   if (job == 1) {

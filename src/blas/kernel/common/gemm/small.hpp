@@ -108,7 +108,7 @@ INLINE bool multiplied_small(const GemmCall& g) {
     if (g.alpha != 0) add_small(g);
     return true;
   }
-  const bool tiny = g.alpha != 0 && g.k <= tiny_depth && g.n * g.k * __builtin_popcount(g.m) <= 80;
+  const bool tiny = g.alpha != 0 && g.k <= tiny_depth && g.n * g.k * __builtin_popcount(unsigned(g.m)) <= 80;
   if (tiny) multiply_tiny(g);
   return tiny;
 }

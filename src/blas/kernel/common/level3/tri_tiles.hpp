@@ -136,7 +136,7 @@ INLINE void solve_tile(const Block& t, idx s, idx n, idx r, View a, double* pane
   if constexpr (apart) x = {};
   take_terms(x, panel, 0, s - a.near, 1, [=](int u, idx q) { return factor(a.before(u, q)); });
   if constexpr (View::near > 0)
-    take_terms(x, rows, -a.near, a.near, 1, [=](int u, idx v) { return factor(a.inside(u, v)); });
+    take_terms(x, rows, -a.near, a.near, 1, [=](int u, idx v) { return factor(a.inside(u, int(v))); });
   unrolled<W, H / W>([&](int v, int h) {
     if (v >= n) return;
     V<W>& solved = x.sum[v][h];
