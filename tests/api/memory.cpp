@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <random>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -96,14 +97,6 @@ TEST_F(Memory, AnotherThreadMayGiveBack) {
   EXPECT_EQ(held, 2);  // the ended thread left only what is in use
   serv::deallocate(buffer);
   EXPECT_EQ(held, 1);
-}
-
-TEST_F(Memory, ThreadsAreServedHoweverManyCameBefore) {
-  for (int i = 0; i < 1100; ++i) std::thread([] { take_and_return(1000); }).join();
-  std::thread([] {
-    take_and_return(1000);
-    EXPECT_EQ(fetched([] { take_and_return(1000); }), 0u);
-  }).join();
 }
 
 TEST_F(Memory, FailsSoftly) {
@@ -213,7 +206,7 @@ TEST_F(Memory, ThreadsShareNothingByAccident) {
   EXPECT_EQ(wrong, 0);
 }
 
-// The caches are for 1024 threads; later ones do without, until all buffers are freed.
+// The caches are for 1024 threads at a time, whatever came before; further ones do without.
 TEST_F(Memory, ThreadsBeyondTheLimitAreServedToo) {
   const auto second_request = [] {
     std::size_t size = 0;
@@ -223,10 +216,21 @@ TEST_F(Memory, ThreadsBeyondTheLimitAreServedToo) {
     }).join();
     return size;
   };
-  serv::free_buffers();
-  for (int i = 0; i < 1024; ++i) ASSERT_EQ(second_request(), 0u) << i;
-  EXPECT_EQ(second_request(), 1080u);
-  serv::free_buffers();
+  for (int i = 0; i < 1100; ++i) ASSERT_EQ(second_request(), 0u) << i;
+
+  std::atomic<std::size_t> cached{0};
+  std::atomic<bool> over{false};
+  std::vector<std::thread> threads;
+  try {
+    while (threads.size() < 1024)
+      threads.emplace_back([&] { take_and_return(1000), ++cached, over.wait(false); });
+    while (cached < threads.size()) std::this_thread::yield();
+    EXPECT_EQ(second_request(), 1080u);
+  } catch (const std::system_error&) {  // this machine has no room for so many
+  }
+  over = true;
+  over.notify_all();
+  for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(second_request(), 0u);
 }
 
