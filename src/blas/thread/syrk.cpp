@@ -51,7 +51,7 @@ void strips(Uplo uplo, idx n, idx k, idx threads, Square square, Rectangle recta
   };
   const idx rectangles = width > 0 ? parts - 1 : 0;
 
-  constexpr double worth_a_round = 2e5;
+  constexpr double worth_a_round = 2e5;  // each part makes the plans of all products anew
   bool one_round = work(n, n, k) >= worth_a_round;
   for (idx i = 0; one_round && i < rectangles; ++i)
     between(i,
