@@ -63,6 +63,9 @@ void plan_one_way(idx m, idx n, dgemm_prototype& plan);
 void dgemm_omp_free_prototype_memory(void*& block) API("jorv_blas_dgemm_omp_free_prototype_memory");
 
 void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan);
+// Whether the parts need not wait for each other. Then one can be run alone.
+bool is_one_round(const dgemm_prototype& plan);
+void run_part(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, Team part);
 // The whole product on the calling thread, `mb` rows at a time.
 template <class Kernel>
 void dgemm_xgemm_external_omp(const Product& p, idx mb, Kernel kernel) {

@@ -42,15 +42,15 @@ struct Strategies {
 
   // --- the whole depth in one call ---
 
-  void dgemm_1d_row(auto& rounds) const {
+  void dgemm_1d_row(auto&& rounds) const {
     rounds.each(plan.threads,
                 [&](Team part) { multiply(job.part(share(job.m, part), all_columns, all_depth)); });
   }
-  void dgemm_1d_col(auto& rounds) const {
+  void dgemm_1d_col(auto&& rounds) const {
     rounds.each(plan.threads,
                 [&](Team part) { multiply(job.part(all_rows, share(job.n, part), all_depth)); });
   }
-  void dgemm_2d_bsrc(auto& rounds) const {
+  void dgemm_2d_bsrc(auto&& rounds) const {
     rounds.each(plan.threads,
                 [&](Team part) { multiply(job.part(grid_rows(part), grid_columns(part, 4), all_depth)); });
   }
@@ -58,7 +58,7 @@ struct Strategies {
   // --- the depth in blocks, each added to a C that is scaled already ---
 
   // A block of the grid in steps that stay in the cache.
-  void dgemm_2d_xgemm_p(auto& rounds) const {
+  void dgemm_2d_xgemm_p(auto&& rounds) const {
     rounds.each(plan.threads, [&](Team part) {
       for (const Span columns : Steps{grid_columns(part, 1), plan.nb})
         for (const Span rows : Steps{grid_rows(part), plan.mb})
@@ -67,7 +67,7 @@ struct Strategies {
   }
 
   // The parts in a row of the grid pack its rows of A together, then each takes its own columns.
-  void dgemm_2d_acopy_n(auto& rounds) const {
+  void dgemm_2d_acopy_n(auto&& rounds) const {
     const idx tallest = share(job.m, {plan.rows - 1, plan.rows}, desc.mr).n;
     const bool by_rows =
         job.k / plan.columns < 65 || plan.type == GemmClass::Avx || plan.type == GemmClass::Avx2;
@@ -98,7 +98,7 @@ struct Strategies {
   }
 
   // An even number of parts pack B together, then each takes its own rows.
-  void dgemm_1d_with_copy_0(auto& rounds) const {
+  void dgemm_1d_with_copy_0(auto&& rounds) const {
     const idx even = round_down(plan.threads, 2);
     for (const Span depth : depths())
       for (const Span columns : Steps{all_columns, plan.nb}) {
@@ -114,7 +114,7 @@ struct Strategies {
   }
 
   // Every part packs both operands for itself and walks all columns, but begins each stripe at another block.
-  void dgemm_2d_abcopy_abx_m_km_par_p(auto& rounds) const {
+  void dgemm_2d_abcopy_abx_m_km_par_p(auto&& rounds) const {
     rounds.each(plan.threads, [&](Team part) {
       const Span band = share(job.m, part, desc.mr);
       const Scratch<double> a(desc.a.bytes / sizeof(double), 1 << desc.a.align_log2),
@@ -136,7 +136,7 @@ struct Strategies {
   }
 
   // The first part in each column of the grid packs its columns of B for the others.
-  void dgemm_2d_bcopy(auto& rounds) const {
+  void dgemm_2d_bcopy(auto&& rounds) const {
     const idx widest = share(job.n, {plan.columns - 1, plan.columns}, desc.nr).n;
     for (const Span step : Steps{{0, widest}, plan.nb})
       for (const Span depth : depths()) {
@@ -205,33 +205,30 @@ struct Strategies {
   S(dgemm_2d_abcopy_abx_m_km_par_p, false, true) \
   S(dgemm_2d_bcopy, false, true)
 
-// Opens a region for the one round that there is.
-struct Once {
-  double work;
+// One part of a round.
+struct OnePart {
+  Team self;
   template <class Body>
   void each(idx parts, Body&& body) const {
-    parallel(parts, work, body);
+    if (self.rank < parts) body(Team{self.rank, parts});
   }
 };
 
-template <bool once>
-void run(const Strategies& of, double work, auto strategy) {
-  if constexpr (once) return strategy(Once{work});
-  else
-    Helpers::gather(of.plan.threads, work, [&](Helpers& helpers) {
-      if (of.job.beta != 1) helpers.each(of.plan.threads, [&](Team part) { of.job.scale_c(part); });
-      strategy(helpers);
-    });
-}
-
-constexpr struct {
+constexpr struct Strategy {
   dgemm_prototype::Strategy* name;
-  void (*run)(const Strategies&, double work);
+  void (*part)(const Strategies&, Team);        // of one round, or null
+  void (*rounds)(const Strategies&, Helpers&);  // or all of several
 } strategies[]{
-#define LINE(name, once, barrier) \
-  {jorv_blas_##name,              \
-   [](const Strategies& of, double work) { run<once>(of, work, [&](auto&& rounds) { of.name(rounds); }); }},
+#define LINE(name, once, barrier)                                                                       \
+  {jorv_blas_##name, once ? +[](const Strategies& of, Team part) { of.name(OnePart{part}); } : nullptr, \
+   once ? nullptr : +[](const Strategies& of, Helpers& helpers) { of.name(helpers); }},
     STRATEGIES(LINE)};
+
+const Strategy& strategy_of(const dgemm_prototype& plan) {
+  const Strategy* strategy = strategies;
+  while (strategy->name != plan.strategy) ++strategy;
+  return *strategy;
+}
 
 Product product_at(void* const* p) {
   const auto together = [](GEMM_ARGUMENTS) { return Product{{ta, tb, m, n, k, alpha, a, b, beta, c}}; };
@@ -240,12 +237,23 @@ Product product_at(void* const* p) {
 
 }  // namespace
 
+bool is_one_round(const dgemm_prototype& plan) { return strategy_of(plan).part; }
+void run_part(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, Team part) {
+  strategy_of(plan).part({product, desc, plan}, part);
+}
+
 void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan) {
-  const auto* strategy = strategies;
-  while (strategy->name != plan.strategy) ++strategy;
+  const Strategy& strategy = strategy_of(plan);
+  const Strategies parts{product, desc, plan};
+  const idx count = plan.threads;
   // The kernels are quicker than most work, and parts with few rows write to the same cache lines.
-  const double pace = plan.strategy == jorv_blas_dgemm_1d_row && product.m < 32 * plan.threads ? 0.3 : 0.6;
-  strategy->run({product, desc, plan}, pace * work(product.m, product.n, product.k));
+  const double pace = plan.strategy == jorv_blas_dgemm_1d_row && product.m < 32 * count ? 0.3 : 0.6;
+  const double saving = pace * work(product.m, product.n, product.k);
+  if (strategy.part) return void(parallel(count, saving, [&](Team part) { strategy.part(parts, part); }));
+  Helpers::gather(count, saving, [&](Helpers& helpers) {
+    if (product.beta != 1) helpers.each(count, [&](Team part) { product.scale_c(part); });
+    strategy.rounds(parts, helpers);
+  });
 }
 
 // Every thread of the caller's region calls these.

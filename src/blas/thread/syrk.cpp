@@ -35,17 +35,36 @@ void paired(Uplo uplo, idx n, idx k, idx threads, Square square, Rectangle recta
   });
 }
 
-// One block on the diagonal a thread; the rectangles between them one after the other, each on all cores.
+// One block on the diagonal for each part, and the rectangles between them, which are products cut into as
+// many parts: all in one round, or one after the other.
 template <class Square, class Rectangle>
 void strips(Uplo uplo, idx n, idx k, idx threads, Square square, Rectangle rectangle) {
-  const idx size = parallel(threads, work(n, n, k) / double(2 * threads), [&](Team team) {
-    const Span block = share(n, team);
+  const idx parts = min(threads, Helpers::Most), width = n / parts;
+  const auto diagonal = [&](Team part) {
+    const Span block = share(n, part);
     if (block.n > 0) square(block);
-  });
-  for (idx i = 0, width = n / size; i < size - 1 && width > 0; ++i) {
+  };
+  const auto between = [&](idx i, auto gemm) {
     const Span block{i * width, width}, rest{(i + 1) * width, n - (i + 1) * width};
-    if (uplo == Upper) rectangle(block, rest, dgemm);
-    else rectangle(rest, block, dgemm);
+    if (uplo == Upper) rectangle(block, rest, gemm);
+    else rectangle(rest, block, gemm);
+  };
+  const idx rectangles = width > 0 ? parts - 1 : 0;
+
+  constexpr double worth_a_round = 2e5;  // each part makes the plans of all products anew
+  bool one_round = work(n, n, k) >= worth_a_round;
+  for (idx i = 0; one_round && i < rectangles; ++i)
+    between(i,
+            [&](auto... arguments) { one_round = one_round && dgemm_is_one_round({arguments...}, parts); });
+  if (one_round) {
+    parallel(parts, work(n, n, k) / 2, [&](Team part) {
+      diagonal(part);
+      for (idx i = 0; i < rectangles; ++i)
+        between(i, [&](auto... arguments) { dgemm_part({arguments...}, {(part.rank + i) % parts, parts}); });
+    });
+  } else {
+    parallel(parts, work(n, n, k) / double(2 * parts), diagonal);
+    for (idx i = 0; i < rectangles; ++i) between(i, dgemm);
   }
 }
 
@@ -131,7 +150,7 @@ void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, dou
     gemm(trans, other(trans), rows.n, columns.n, k, alpha, block(trans, a, rows.from, 0),
          block(trans, b, columns.from, 0), beta, part);
     gemm(trans, other(trans), rows.n, columns.n, k, alpha, block(trans, b, rows.from, 0),
-         block(trans, a, columns.from, 0), 1, part);
+         block(trans, a, columns.from, 0), 1., part);
   };
   const idx threads = k == 0 || n <= 16 ? 1 : allowed_threads();
   if (threads <= 1) return square({0, n});
