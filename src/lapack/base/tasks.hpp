@@ -15,15 +15,20 @@ class Tasks {
   template <class Task, class Next, class Run>
   void take(Task task, Next claim, Run run) {
     for (bool had_one = false; !stopped_;) {
-      lock_.wait([&] { return !held_.exchange(true); });
-      const Claim found = claim(task);
+      lock_.wait([&] { return !held_ && !held_.exchange(true); });
       const idx seen = done_ += had_one;
+      const Claim found = claim(task);
       held_ = false;
       lock_.ring();
       if (had_one) change_.ring();
       if (found == None) return;
-      if (found == NotYet) change_.wait([&] { return done_ != seen || stopped_; });
-      else if (!run(task)) stop();
+      if (found == NotYet) {
+        const auto changed = [&] { return done_ != seen || stopped_; };
+        // Many tasks take a little longer than a bell stays awake: asleep, an LU of order 1000 lost 4 %.
+        if (!soon(changed, 3000)) change_.wait(changed);
+      } else if (!run(task)) {
+        stop();
+      }
       had_one = found == Claimed;
     }
   }
