@@ -4,7 +4,7 @@
 // entries times that entry's column could overflow; the normalization in the end forgets all scales.
 //
 // Large problems take a group of vectors together through panels of rows. Within a panel each goes alone, and
-// one matrix product takes the panel into all the rows that remain. The threads take different groups.
+// one matrix product takes the panel into all the rows that remain. Each part takes a group of its own.
 #pragma once
 
 #include <span>
@@ -223,27 +223,34 @@ class Substitution {
     return spare;
   }
 
-  // In each round every thread takes a group. The round's columns of V are overwritten when all have read
-  // them; later rounds do not need them. False without memory.
+  // Each round takes as many groups as there are parts. Its columns of V are overwritten when all groups have
+  // read them; later rounds do not need them. False without memory.
   bool in_groups(Block rows) const {
-    const idx threads = min(threads_for(double(n_) * double(n_) * double(m_)), (m_ + Group - 1) / Group);
+    const idx parts = min(threads_for(double(n_) * double(n_) * double(m_)), (m_ + Group - 1) / Group);
     const idx ld = padded(n_), each = 2 * ld * Group;
-    const Scratch<double> memory(threads * each);
-    if (!memory) return false;
-    together(threads, [&](Thread team) {
-      const DMat x{memory.get() + team.rank * each, ld};
-      Vector mine[Group], others[Group];
+    const Scratch<double> memory(parts * each);
+    const Scratch<Vector> vectors(parts * Group);
+    const Scratch<Together> groups(parts);
+    if (!memory || !vectors || !groups) return false;
+    Helpers::gather(parts, double(n_) * double(n_) * double(Group * parts), [&](Helpers& helpers) {
       for (Queue queue{*this, {form_.s, rows, direction()}}; queue.blocks != nullptr;) {
-        Together g{{}, 0, 0, x};
-        for (idx rank = 0; rank < team.size; ++rank) {
+        idx count = 0;
+        for (; count < parts; ++count) {
           const idx before = queue.done;
-          const std::span<Vector> taken = queue.take(rank == team.rank ? mine : others, Group);
-          if (rank == team.rank && !taken.empty())
-            g = {taken, min(taken.front().column, taken.back().column), queue.done - before, x};
+          const std::span<Vector> taken = queue.take(vectors.get() + count * Group, Group);
+          if (taken.empty()) break;
+          const idx first = min(taken.front().column, taken.back().column);
+          groups.get()[count] = {taken, first, queue.done - before, {memory.get() + count * each, ld}};
         }
-        const DMat found = g.vectors.empty() ? x : solve_group(g, x.from(1, Group + 1));
-        if (back_) team.barrier();
-        for (const Vector& vector : g.vectors) store(vector, g.of(vector, found).columns);
+        const auto store_group = [&](const Together& g) {
+          for (const Vector& vector : g.vectors) store(vector, g.of(vector, g.x).columns);
+        };
+        helpers.each(count, [&](Team part) {
+          Together& g = groups.get()[part.rank];
+          g.x = solve_group(g, g.x.from(1, Group + 1));
+          if (!back_) store_group(g);
+        });
+        if (back_) helpers.each(count, [&](Team part) { store_group(groups.get()[part.rank]); });
       }
     });
     return true;
