@@ -22,13 +22,8 @@ class Tasks {
       lock_.ring();
       if (had_one) change_.ring();
       if (found == None) return;
-      if (found == NotYet) {
-        const auto changed = [&] { return done_ != seen || stopped_; };
-        // Many tasks take a little longer than a bell stays awake: asleep, an LU of order 1000 lost 4 %.
-        if (!soon(changed, 3000)) change_.wait(changed);
-      } else if (!run(task)) {
-        stop();
-      }
+      if (found == NotYet) change_.wait([&] { return done_ != seen || stopped_; });
+      else if (!run(task)) stop();
       had_one = found == Claimed;
     }
   }
