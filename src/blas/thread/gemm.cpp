@@ -93,23 +93,19 @@ INLINE void product_on_host(const GemmCall& g) {
 
 }  // namespace
 
-bool dgemm_is_one_round(const GemmCall& g, idx threads) {
+bool GemmRound::make(const GemmCall& g, idx parts) {
   if (can_offload && g.m > rows_never_offloaded.load(std::memory_order_relaxed)) return false;
   if (g.m <= 1 || g.n <= 1 || g.k == 0 || g.alpha == 0 || serv::reproducible()) return false;
   const GemmClass type = gemm_cpu_class();
-  GemmDescriptor desc{};
-  return is_tiny(g) || !takes_parts(g, threads, type) || is_one_round(plan_for({g}, threads, type, desc));
+  desc = {}, plan = {};
+  if (is_tiny(g) || !takes_parts(g, parts, type)) return true;
+  plan = plan_for({g}, parts, type, desc);
+  return is_one_round(plan);
 }
 
-void dgemm_part(const GemmCall& g, Team part) {
-  const GemmClass type = gemm_cpu_class();
-  if (is_tiny(g) || !takes_parts(g, part.size, type)) {
-    if (part.rank == 0) xdgemm_call(g);
-    return;
-  }
-  GemmDescriptor desc{};
-  const dgemm_prototype plan = plan_for({g}, part.size, type, desc);
-  run_part({g}, desc, plan, part);
+void GemmRound::run(const GemmCall& g, Team part) {
+  if (plan.strategy) run_part({g}, desc, plan, part);
+  else if (part.rank == 0) xdgemm_call(g);
 }
 
 void dgemm_call(const GemmCall& g) {

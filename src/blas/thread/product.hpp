@@ -29,12 +29,3 @@ struct Product : blas::GemmCall {
                    const_cast<double*>(b.p), &p.b.ld, &p.beta, c.p, &p.c.ld, more...);
   }
 };
-
-namespace blas {
-
-// Whether dgemm cuts a product for so many threads into parts that need not wait for each other, and one of
-// these: the bits are those of dgemm. So a driver can run several products in one round.
-bool dgemm_is_one_round(const GemmCall& g, idx threads);
-void dgemm_part(const GemmCall& g, Team part);
-
-}  // namespace blas

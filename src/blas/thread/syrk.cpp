@@ -1,6 +1,6 @@
 // Symmetric updates of rank k and 2k on all cores.
 #include "blas/blas.hpp"
-#include "blas/thread/product.hpp"
+#include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/settings.hpp"
 #include "serv/helpers.hpp"
 
@@ -51,16 +51,17 @@ void strips(Uplo uplo, idx n, idx k, idx threads, Square square, Rectangle recta
   };
   const idx rectangles = width > 0 ? parts - 1 : 0;
 
-  constexpr double worth_a_round = 2e5;  // each part makes the plans of all products anew
-  bool one_round = work(n, n, k) >= worth_a_round;
+  constexpr idx most = 32;
+  GemmRound products[most];
+  bool one_round = rectangles < most && work(n, n, k) >= 2e5;
   for (idx i = 0; one_round && i < rectangles; ++i)
-    between(i,
-            [&](auto... arguments) { one_round = one_round && dgemm_is_one_round({arguments...}, parts); });
+    between(i, [&](auto... arguments) { one_round = one_round && products[i].make({arguments...}, parts); });
   if (one_round) {
     parallel(parts, work(n, n, k) / 2, [&](Team part) {
       diagonal(part);
       for (idx i = 0; i < rectangles; ++i)
-        between(i, [&](auto... arguments) { dgemm_part({arguments...}, {(part.rank + i) % parts, parts}); });
+        between(
+            i, [&](auto... arguments) { products[i].run({arguments...}, {(part.rank + i) % parts, parts}); });
     });
   } else {
     parallel(parts, work(n, n, k) / double(2 * parts), diagonal);
