@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "offload/loading.hpp"
 #include "serv/services.hpp"
@@ -100,10 +101,11 @@ static_assert(offsetof(EngineRecord, threads) == 1032 && offsetof(EngineRecord, 
 
 int32_t status(int32_t result) { return result == 0 ? 0 : -1; }
 
-void destroy(Object& pipeline, Object& process) {
-  if (pipeline) HULPipelineDestroy(pipeline);
+// Whoever takes a process out of its place destroys it.
+std::atomic_ref<Object> process_of(int32_t device) { return std::atomic_ref(processes[device]); }
+
+void destroy_process(Object process) {
   if (process) HULProcessDestroy(process, 0, 1, nullptr, nullptr);
-  pipeline = process = 0;
 }
 
 bool sets_states() {
@@ -153,19 +155,24 @@ int32_t start(Process* p, int32_t number, const char* worker, const char* folder
   p->process = process;
   if (HULProcessGetFunctionHandles(process, 1, &entry, &p->entry) ||
       HULPipelineCreate(process, nullptr, 0, &pipeline))
-    return destroy(p->pipeline, p->process), -1;
+    return destroy_process(std::exchange(p->process, 0)), -1;
   p->pipeline = pipeline;
   return 0;
 }
 
 void assign(const Process* p, int32_t device) {
-  processes[device] = p->process, pipelines[device] = p->pipeline;
+  process_of(device) = p->process, pipelines[device] = p->pipeline;
   entries[device] = p->entry, last_tasks[device] = p->last_task;
 }
 
-void stop(int32_t device) { destroy(pipelines[device], processes[device]); }
+void stop(int32_t device) {
+  if (const Object pipeline = std::exchange(pipelines[device], 0)) HULPipelineDestroy(pipeline);
+  end_process(device);
+}
 
-bool runs(int32_t device) { return processes[device] != 0; }
+void end_process(int32_t device) { destroy_process(process_of(device).exchange(0)); }
+
+bool runs(int32_t device) { return process_of(device) != 0; }
 
 int32_t invoke(const void* message, uint16_t length, const Object* buffers, int32_t count, void* answer,
                int32_t answer_length, int32_t device) {
@@ -183,17 +190,20 @@ int32_t wait(int32_t timeout, int32_t device) {
 }
 
 Object allocate(uint64_t bytes, int32_t device) {
+  const Object process = process_of(device);
   Object buffer;
-  if (HULBufferCreate(bytes, 1, 0x80, nullptr, 1, &processes[device], &buffer)) return 0;
-  if (sets_states() && (HULBufferSetState(buffer, processes[device], 0, 1, 0, nullptr, nullptr) ||
+  if (!process || HULBufferCreate(bytes, 1, 0x80, nullptr, 1, &process, &buffer)) return 0;
+  if (sets_states() && (HULBufferSetState(buffer, process, 0, 1, 0, nullptr, nullptr) ||
                         HULBufferSetState(buffer, ~Object{0}, 1, 1, 0, nullptr, nullptr)))
     return HULBufferDestroy(buffer), 0;
   return buffer;
 }
 
 Object wrap(void* host, uint64_t bytes, int32_t device) {
+  const Object process = process_of(device);
   Object buffer;
-  return HULBufferCreateFromMemory(bytes, 1, 0, host, 1, &processes[device], &buffer) ? 0 : buffer;
+  if (!process || HULBufferCreateFromMemory(bytes, 1, 0, host, 1, &process, &buffer)) return 0;
+  return buffer;
 }
 
 int32_t free(Object buffer, int32_t) { return HULBufferDestroy(buffer); }

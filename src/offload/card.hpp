@@ -5,7 +5,8 @@
 #include <optional>
 
 #include "base/views.hpp"
-#include "offload/devices.hpp"
+#include "offload/frame.hpp"
+#include "offload/patience.hpp"
 
 namespace offload {
 
@@ -43,9 +44,17 @@ struct Card {
     return read_op('N', m, n, nullptr, from.handle, from.ld, &beta, to.p, to.ld, Doubles, device) == 0;
   }
 
+  // A task that takes far longer than so many operations should has failed.
   template <class Record>
-  bool start(const char* worker, const Record& record, std::initializer_list<Handle> handles) const {
-    return invoke(worker, &record, sizeof record, handles.begin(), int32_t(handles.size()), device) == 0;
+  bool start(const char* worker, double flops, const Record& record,
+             std::initializer_list<Handle> handles) const {
+    if (invoke(worker, &record, sizeof record, handles.begin(), int32_t(handles.size()), device) != 0)
+      return false;
+    return limit_task(device, patience_for(flops)), true;
+  }
+  // Solves, the slowest of the workers, reach an eighth of a card's peak rate.
+  double patience_for(double flops) const {
+    return patience(flops / (0.125 * max(1e9, peak_rate(device, 0, -1))));
   }
   bool wait() const { return offload::wait(device) == 0; }
 };

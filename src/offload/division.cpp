@@ -56,6 +56,12 @@ double time_to_move(double doubles) {
   return doubles > 0 ? transfer_time(1, uint64_t(std::min(sizeof(double) * doubles, 0x1p63)), false) : 0;
 }
 
+idx running_cards() {
+  idx count = 0;
+  for (int32_t device = 1; device <= card_count(); ++device) count += is_running_card(device);
+  return count;
+}
+
 double peak_rate(int32_t device, int32_t single, int32_t threads) {
   if (single != 0 && single != 1) return 0;
   if (threads == -1) threads = thread_count(device);

@@ -14,11 +14,11 @@ namespace {
 
 constexpr char owner[] = "JORV";
 
-// False when no card has a fraction, or another program has the cards.
+// False when no card that runs has a fraction, or another program has the cards.
 bool claim_cards(Context& c) {
   bool any = false;
   for (int32_t card = 0; card < card_count(); ++card) {
-    const bool wanted = fraction(card + 1) != 0;
+    const bool wanted = fraction(card + 1) != 0 && is_running_card(card + 1);
     c.card_numbers[card] = card;
     c.reservations[card] = {wanted ? 2 : 0, {}};
     any |= wanted;
@@ -46,7 +46,9 @@ int32_t enter(Context* context, const char* routine) {
   if (!may_be_on() || started_by_another_process()) return -1;
   if (const int32_t busy = try_lock()) return busy;
   const double before = platform::seconds();  // dsecnd's first call takes 5 ms, too much for a refusal
-  if (initialize_locked() != 0 || !claim_cards(c)) return unlock(), -1;
+  if (initialize_locked() != 0) return unlock(), -1;
+  abandon_distrusted();
+  if (!claim_cards(c)) return unlock(), -1;
 
   for (int32_t device = 0; device < table_size; ++device) c.shares[device] = fraction(device) != 0 ? -1 : 0;
   for (int32_t device = 1; device <= card_count(); ++device)
@@ -61,7 +63,9 @@ int32_t leave(Context* context) {
   Context& c = *context;
   if (c.entered) {
     if (c.start > 0) c.seconds += std::max(serv::dsecnd() - c.start, 0.0), c.start = -1;
+    abandon_distrusted();
     print_report(context);
+    release_large_staging();
   }
   if (c.reserved_cards > 0) end_reservation(c.reserved_cards, c.card_numbers, c.reservations, owner);
   unlock();

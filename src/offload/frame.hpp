@@ -66,5 +66,6 @@ struct Estimate {
   Shares shares(double transfer_seconds) const;
 };
 double time_to_move(double doubles);  // 0 unless there are some
+idx running_cards();
 
 }  // namespace offload

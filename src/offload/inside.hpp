@@ -29,7 +29,9 @@ struct Location {
   uint64_t offset, bytes_left;
 };
 Location locate(Handle handle, int32_t device);
-// Host memory that the runtime knows, in which a block is packed. One for each direction; they only grow.
+// Host memory that the runtime knows, in which a block is packed. One for each direction; they grow during a
+// call, and what is larger than a piece of a transfer is released after it.
+inline constexpr uint64_t piece_bytes = 4 << 20;
 int32_t staging_buffer(void** host, backend::Object* buffer, uint64_t bytes, int32_t to_device,
                        int32_t device) API("jorv_ueaa_prv_get_temp_buffer");
 void release_all_memory(int32_t device);
@@ -39,8 +41,8 @@ extern int32_t device_is_busy[table_size] API("ueaa_device_is_busy");
 int32_t send_task(void* message, const backend::Object* buffers, uint32_t count, int32_t device)
     API("jorv_ueaa_prv_invoke_task");
 int32_t wait_for_task(int32_t device, int32_t blocking) API("jorv_ueaa_prv_sync_task");
-// The first and the last task of a process.
+// The first and the last task of a process. A card may be greeted again.
 void greet(int32_t device, int32_t devices);
-void dismiss(int32_t device);
+void dismiss(int32_t device, double seconds);
 
 }  // namespace offload

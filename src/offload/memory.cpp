@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "offload/inside.hpp"
+#include "offload/patience.hpp"
 #include "offload/settings.hpp"
 #include "serv/services.hpp"
 
@@ -33,16 +34,22 @@ struct Memory {
 constinit Memory memories[table_size]{};
 
 Buffer* new_buffer(uint64_t bytes, int32_t device) {
+  const TimeLimit limit(device);
   bytes = whole_units(bytes, 2 << 20);
   auto* b = static_cast<Buffer*>(std::malloc(sizeof(Buffer)));
   const Handle first = b ? take_range(device, bytes, b) : 0;
   const backend::Object object = first ? backend::allocate(bytes, device) : 0;
-  if (!object) return release_range(device, first), std::free(b), nullptr;
+  if (!object) {
+    // Its memory may be taken, or the card may be dead: one that does not answer is distrusted.
+    if (first && !device_is_busy[device]) greet(device, device_count());
+    return release_range(device, first), std::free(b), nullptr;
+  }
   *b = {object, bytes, first, memories[device].buffers};
   return memories[device].buffers = b;
 }
 
 void delete_buffer(Buffer* b, int32_t device) {
+  const TimeLimit limit(device);
   Memory& memory = memories[device];
   Buffer** link = &memory.buffers;
   while (*link != b) link = &(*link)->next;
@@ -70,6 +77,7 @@ Handle take_from_pool(uint64_t bytes, int32_t device) {
 }
 
 void empty(Staging& staging, int32_t device) {
+  const TimeLimit limit(device);
   if (staging.object) backend::unwrap(staging.object, device);
   serv::free(staging.host);
   staging = {};
@@ -135,11 +143,18 @@ int32_t staging_buffer(void** host, backend::Object* buffer, uint64_t bytes, int
     empty(staging, device);
     staging.bytes = whole_units(bytes, 4096);
     staging.host = serv::malloc(staging.bytes, 4096);
+    const TimeLimit limit(device);
     if (staging.host) staging.object = backend::wrap(staging.host, staging.bytes, device);
     if (!staging.object) return empty(staging, device), -1;
   }
   *host = staging.host, *buffer = staging.object;
   return 0;
+}
+
+void release_large_staging() {
+  for (int32_t device = 1; device < table_size; ++device)
+    for (Staging& staging : memories[device].staging)
+      if (staging.bytes > piece_bytes) empty(staging, device);
 }
 
 int32_t register_memory(const void*, uint64_t, int32_t) { return 0; }

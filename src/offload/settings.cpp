@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "offload/patience.hpp"
 #include "serv/services.hpp"
 #include "serv/utilities.hpp"
 
@@ -130,6 +131,7 @@ int32_t send_threading(int32_t device) {
   const Threading* record = threading_of(device);
   if (!record || invoke("configure_device_threading_worker", record, sizeof *record, nullptr, 0, device) != 0)
     return -1;
+  limit_task(device, patience());
   return wait(device) == 0 ? 0 : -1;
 }
 

@@ -1,9 +1,12 @@
 // Blocks of matrices between the host and a card. The runtime moves only contiguous bytes, so a block travels
 // with the gaps between its columns as they are on the card, and is packed or unpacked on the host.
+#include <algorithm>
 #include <cstring>
 
 #include "base/letters.hpp"
+#include "offload/frame.hpp"
 #include "offload/inside.hpp"
+#include "offload/patience.hpp"
 #include "trans/trans.hpp"
 
 namespace offload {
@@ -27,6 +30,9 @@ struct Block {
     return !__builtin_mul_overflow(cols, ld, &elements) && elements <= room / size;
   }
   uint64_t extent() const { return ((cols - 1) * ld + rows) * size; }  // up to its last element
+  Block columns(uint64_t from, uint64_t count) const {
+    return {rows, count, handle + from * ld * size, ld, size, device};
+  }
 };
 
 enum Way {
@@ -35,39 +41,69 @@ enum Way {
   Copied   // the runtime copies between two of its buffers
 };
 
-// repack(staging) fills the staging buffer from the host's block, or that from it.
-template <class Repack>
-int32_t transfer(Direction direction, Way way, const Block& b, const void* host, Repack repack) {
-  if (!b.valid(host)) return -1;
-  if (b.rows == 0 || b.cols == 0) return 0;
-  const auto [buffer, offset, room] = locate(b.handle, b.device);
-  if (!buffer || !b.fits(room)) return -1;
-  const uint64_t bytes = b.extent();
-  void* memory = const_cast<void*>(host);
-  backend::Object staging = 0;
-  if (way != Direct && staging_buffer(&memory, &staging, bytes, direction == ToDevice, b.device) != 0)
-    return -1;
+// A large block goes through the staging buffer in pieces of whole columns. Only a result that must arrive
+// all or not at all is one piece.
+enum Pieces { Many, One };
 
+// Moves `bytes` between the card and the host's memory, which is `staging` unless the way is direct.
+template <class Repack>
+bool move(Direction direction, Way way, const Location& at, uint64_t bytes, void* memory,
+          backend::Object staging, Repack repack) {
+  const auto& [buffer, offset, room] = at;
   if ((direction == ToHost || way == Staged) &&
       (way == Copied ? backend::copy(buffer, offset, staging, 0, bytes, 0)
                      : backend::read(buffer, offset, memory, bytes)) != 0)
-    return -1;
-  if (way != Direct) repack(memory);
-  if (direction == ToDevice && (way == Copied ? backend::copy(staging, 0, buffer, offset, bytes, 0)
-                                              : backend::write(memory, buffer, offset, bytes)) != 0)
-    return -1;
+    return false;
+  if (way != Direct) repack();
+  return direction == ToHost || (way == Copied ? backend::copy(staging, 0, buffer, offset, bytes, 0)
+                                               : backend::write(memory, buffer, offset, bytes)) == 0;
+}
+
+// repack(staging, first, count) fills the staging buffer from so many columns of the host's block, or those
+// from it. The columns are the card's.
+template <class Repack>
+int32_t transfer(Direction direction, Way way, Pieces pieces, const Block& b, const void* host,
+                 Repack repack) {
+  if (!b.valid(host)) return -1;
+  if (b.rows == 0 || b.cols == 0) return 0;
+  const Location all = locate(b.handle, b.device);
+  if (!all.buffer || !b.fits(all.bytes_left)) return -1;
+  const uint64_t column = std::max<uint64_t>(b.ld, 1) * b.size;
+  const uint64_t width =
+      way == Direct || pieces == One ? b.cols : std::max<uint64_t>(piece_bytes / column, 1);
+  for (uint64_t first = 0; first < b.cols; first += width) {
+    const Block piece = b.columns(first, std::min(width, b.cols - first));
+    const uint64_t bytes = piece.extent();
+    void* memory = const_cast<void*>(host);
+    backend::Object staging = 0;
+    if (way != Direct && staging_buffer(&memory, &staging, bytes, direction == ToDevice, b.device) != 0)
+      return -1;
+    const TimeLimit limit(b.device, patience(transfer_time(b.device, bytes, false)));
+    if (!move(direction, way, locate(piece.handle, b.device), bytes, memory, staging,
+              [&] { repack(memory, first, piece.cols); }))
+      return distrust(b.device), -1;
+  }
   count_bytes_moved(b.rows * b.cols * b.size, b.device, direction);
   return 0;
 }
 
+const void* at(const void* block, uint64_t element, uint64_t size) {
+  return static_cast<const char*>(block) + element * size;
+}
+void* at(void* block, uint64_t element, uint64_t size) { return static_cast<char*>(block) + element * size; }
+
 int32_t send(Way packed, const Block& b, const void* from, uint64_t from_ld) {
-  return transfer(ToDevice, b.contiguous_with(from_ld) ? Direct : packed, b, from,
-                  [&](void* staging) { copy_on_host(b.rows, b.cols, staging, b.ld, from, from_ld, b.size); });
+  return transfer(ToDevice, b.contiguous_with(from_ld) ? Direct : packed, Many, b, from,
+                  [&](void* staging, uint64_t first, uint64_t count) {
+                    copy_on_host(b.rows, count, staging, b.ld, at(from, first * from_ld, b.size), from_ld,
+                                 b.size);
+                  });
 }
 
-int32_t receive(Way way, const Block& b, void* to, uint64_t to_ld) {
-  return transfer(ToHost, way, b, to,
-                  [&](void* staging) { copy_on_host(b.rows, b.cols, to, to_ld, staging, b.ld, b.size); });
+int32_t receive(Way way, Pieces pieces, const Block& b, void* to, uint64_t to_ld) {
+  return transfer(ToHost, way, pieces, b, to, [&](const void* staging, uint64_t first, uint64_t count) {
+    copy_on_host(b.rows, count, at(to, first * to_ld, b.size), to_ld, staging, b.ld, b.size);
+  });
 }
 
 // --- the four types of element ---
@@ -153,35 +189,41 @@ int32_t copy(uint64_t rows, uint64_t cols, const void* from, uint64_t from_ld, H
 int32_t read(uint64_t rows, uint64_t cols, Handle from, uint64_t from_ld, void* to, uint64_t to_ld,
              uint64_t size, int32_t device) {
   const Block b{rows, cols, from, from_ld, size, device};
-  return receive(b.contiguous_with(to_ld) ? Direct : Staged, b, to, to_ld);
+  return receive(b.contiguous_with(to_ld) ? Direct : Staged, Many, b, to, to_ld);
 }
 
 int32_t read_or_keep(uint64_t rows, uint64_t cols, Handle from, uint64_t from_ld, void* to, uint64_t to_ld,
                      uint64_t size, int32_t device) {
-  return receive(Staged, {rows, cols, from, from_ld, size, device}, to, to_ld);
+  return receive(Staged, One, {rows, cols, from, from_ld, size, device}, to, to_ld);
 }
 
 int32_t copy_op(char op, uint64_t rows, uint64_t cols, const void* alpha, const void* from, uint64_t from_ld,
                 Handle to, uint64_t to_ld, ElementType type, int32_t device) {
   if (from_ld == 0 || to_ld == 0) return -1;
   const Block b{transposes(op) ? cols : rows, transposes(op) ? rows : cols, to, to_ld, size_of(type), device};
-  const bool direct = is(op, 'N') && b.contiguous_with(from_ld) && alpha_is(1, alpha, type);
-  return transfer(ToDevice, direct ? Direct : Copied, b, from, [&](void* staging) {
-    copy_op_on_host(op, rows, cols, alpha, from, from_ld, nullptr, staging, to_ld, type);
-  });
+  const bool turns = transposes(op),
+             direct = is(op, 'N') && b.contiguous_with(from_ld) && alpha_is(1, alpha, type);
+  return transfer(ToDevice, direct ? Direct : Copied, Many, b, from,
+                  [&](void* staging, uint64_t first, uint64_t count) {
+                    copy_op_on_host(op, turns ? count : rows, turns ? cols : count, alpha,
+                                    at(from, turns ? first : first * from_ld, b.size), from_ld, nullptr,
+                                    staging, to_ld, type);
+                  });
 }
 
 int32_t read_op(char op, uint64_t rows, uint64_t cols, const void* alpha, Handle from, uint64_t from_ld,
                 const void* beta, void* to, uint64_t to_ld, ElementType type, int32_t device) {
   const Block b{rows, cols, from, from_ld, size_of(type), device};
   if (!b.valid(to) || from_ld == 0 || to_ld == 0) return -1;
-  const auto merge = [&](const void* staging) {
-    return copy_op_on_host(op, rows, cols, alpha, staging, from_ld, beta, to, to_ld, type);
+  const auto merge = [&](const void* staging, uint64_t first, uint64_t count) {
+    return copy_op_on_host(op, rows, count, alpha, staging, from_ld, beta,
+                           at(to, transposes(op) ? first : first * to_ld, b.size), to_ld, type);
   };
-  if (alpha_is(0, alpha, type)) return merge(nullptr);
+  if (alpha_is(0, alpha, type)) return merge(nullptr, 0, cols);
   const bool direct =
       is(op, 'N') && b.contiguous_with(to_ld) && alpha_is(1, alpha, type) && beta_is(0, beta, type);
-  return transfer(ToHost, direct ? Direct : Copied, b, to, merge);
+  // What has been added once cannot be added again.
+  return transfer(ToHost, direct ? Direct : Copied, beta_is(0, beta, type) ? Many : One, b, to, merge);
 }
 
 void reset_bytes_moved(int32_t device) { moved[device][ToDevice] = moved[device][ToHost] = 0; }

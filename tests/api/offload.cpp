@@ -154,14 +154,17 @@ TEST(Offload, LeavesACallFromTheProgressHandlerToTheHost) {
 }
 
 TEST(Offload, EndsWithTheProcess) {
-  const auto exit_with_cards_left = [](bool inside_a_call) {
+  const auto exit_with_cards_left = [](bool inside_a_call, const char* hangs = "") {
     std::atexit([] { std::_Exit(control().processes); });  // runs after the library's
     start_cards();
+    control().setup.fault = Fault::Hang, control().setup.fault_in = hangs;
     if (inside_a_call) factor_until([] { std::exit(8); });
     std::exit(9);
   };
   with_cards({.engines = 2}, 1, {"JORV_ORQ_MAX_MEMORY=100"}, [&] {
     EXPECT_EXIT(exit_with_cards_left(false), testing::ExitedWithCode(0), "");
+    for (const char* call : {"HULPipelineRunFunction", "HULEventWait", "HULPipelineDestroy"})
+      EXPECT_EXIT(exit_with_cards_left(false, call), testing::ExitedWithCode(0), "") << call;
     EXPECT_EXIT(exit_with_cards_left(true), testing::ExitedWithCode(2), "");
   });
 }

@@ -18,7 +18,8 @@ namespace coprocessor {
 enum class Fault {
   Refuse,  // an error, and no effect; what was to be destroyed is destroyed all the same
   Tear,    // of a transfer half the bytes move, then an error
-  Die      // the device's process is killed
+  Die,     // the device's process is killed
+  Hang     // from now on no task ends, and other calls return only when the device's process is destroyed
 };
 
 struct Setup {

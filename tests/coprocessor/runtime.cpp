@@ -1,5 +1,6 @@
 // The runtime in the host's process. It has no thread: each call is a request to a device and its answer.
 #include <algorithm>
+#include <condition_variable>
 #include <cstring>
 #include <deque>
 #include <memory>
@@ -36,6 +37,8 @@ struct Device {
   int engine;
   std::mutex turn;  // at the channel
   std::optional<Channel> channel;
+  bool hangs = false;
+  std::condition_variable_any killed;
   uint64_t bytes = 0, tasks_started = 0;
   std::deque<Task> tasks;
 
@@ -43,6 +46,7 @@ struct Device {
     const std::lock_guard lock(turn);
     if (channel) kill_device(*channel);
     channel.reset();
+    killed.notify_all();
   }
 };
 
@@ -107,10 +111,17 @@ class Call {
     ++runtime.counters.faults;
     if (named) setup.fault_in.clear();
     if (setup.fault == Fault::Die && device) device->kill();
-    return true;
+    if (setup.fault == Fault::Hang && device) device->hangs = true;
+    return setup.fault != Fault::Hang;
   }
-  void count(Device* device = nullptr, const std::string& worker = "") {
-    if (strikes(device, worker)) throw Failure{};
+  void count(Device* device = nullptr) {
+    if (strikes(device)) throw Failure{};
+    if (device) need_answer(*device);
+  }
+  void need_answer(Device& device) {
+    if (!device.hangs) return;
+    device.killed.wait(lock_, [&] { return !device.channel; });
+    throw Failure{};
   }
 
   // `in` gets the bytes that follow an answer other than 0.
@@ -118,6 +129,7 @@ class Call {
   uint64_t ask(Device& device, const Request& request, std::initializer_list<Bytes> out = {},
                std::span<char> in = {}) {
     uint64_t answer = 0;
+    need_answer(device);
     lock_.unlock();
     std::unique_lock turn(device.turn);
     const std::optional<Channel>& channel = device.channel;
@@ -225,8 +237,9 @@ int32_t HULProcessCreateFromFile(Object engine, const char* file, int32_t argc, 
                                  void* environment, std::uint8_t proxy, void* root, uint64_t space,
                                  const char* folders, Object* process) {
   return Call::run(__func__, [&](Call& call) {
-    call.constants(!argc && !argv && !inherit && !environment && !proxy && !root && !space), call.count();
+    call.constants(!argc && !argv && !inherit && !environment && !proxy && !root && !space);
     const auto device = std::make_shared<Device>(call.engine(engine));
+    if (call.strikes(device.get())) throw Call::Failure{};
     runtime.library_folders = folders;
     // Nothing of the host's environment: a device must not offload. Its threads share memory on purpose.
     device->channel = start_device(DEVICE_PROGRAM, file,
@@ -287,14 +300,15 @@ int32_t HULPipelineRunFunction(Object pipeline, Object function, uint32_t count,
       regions.push_back({buffer.address, buffer.bytes});
     }
     const std::string worker = worker_of(message);
-    call.count(device.get(), worker);
+    if (call.strikes(device.get(), worker)) throw Call::Failure{};
     if (!worker.empty()) {
       ++runtime.counters.tasks[worker];
       runtime.last_worker_message[device->engine].assign(message, message + length);
       if (runtime.setup.skip) length = 0;
     }
-    call.ask(*device, {Request::Run, 0, length, count, polls_to_hold(*device)},
-             {{reinterpret_cast<const char*>(regions.data()), count * sizeof(Region)}, {message, length}});
+    if (!device->hangs)
+      call.ask(*device, {Request::Run, 0, length, count, polls_to_hold(*device)},
+               {{reinterpret_cast<const char*>(regions.data()), count * sizeof(Region)}, {message, length}});
     *done = {pipeline, ++device->tasks_started};
     device->tasks.push_back({done->task, {buffers, buffers + count}, {answer, answer_length}});
   });
@@ -305,8 +319,9 @@ int32_t HULEventWait(uint32_t count, const Event* event, int32_t timeout, uint32
   return Call::run(__func__, [&](Call& call) {
     call.constants(count == 1 && (timeout == -1 || timeout == 0) && all == 1 && !how_many && !which);
     const auto device = call.find<Pipeline>(event->pipeline).device;
-    call.count(device.get());
+    if (call.strikes(device.get())) throw Call::Failure{};
     while (!device->tasks.empty() && device->tasks.front().number <= event->task) {
+      if (device->hangs && device->channel && timeout == 0) return void(call.result = TimedOut);
       Outcome outcome;
       const std::span<char> bytes(reinterpret_cast<char*>(&outcome), sizeof outcome);
       if (call.ask(*device, {timeout ? Request::Wait : Request::Poll}, {}, bytes)) {

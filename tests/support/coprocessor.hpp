@@ -11,6 +11,7 @@
 
 #include "coprocessor/control.hpp"
 #include "offload/frame.hpp"
+#include "offload/patience.hpp"
 #include "support/system.hpp"
 
 namespace coprocessor {
@@ -104,18 +105,23 @@ int sweep_faults(Run run, int stride = 1) {
   const int before = failures();
   int faults = 0;
   Setup& setup = control().setup;
-  for (const Fault fault : {Fault::Refuse, Fault::Tear, Fault::Die})
-    for (int k = 1, struck = 1; struck && failures() == before; k += stride, faults += struck) {
+  const double patience = offload::least_patience;
+  for (const Fault fault : {Fault::Refuse, Fault::Tear, Fault::Die, Fault::Hang}) {
+    const bool hangs = fault == Fault::Hang;
+    const int step = hangs ? 4 * stride : stride;
+    for (int k = 1, struck = 1; struck && failures() == before; k += step, faults += struck) {
       SCOPED_TRACE(testing::Message() << "fault " << int(fault) << " at call " << k);
       start_cards();
+      if (hangs) offload::least_patience = 0.2;  // on a busy machine other cards may then seem to hang too
       setup.fault = fault, setup.fault_at = k, ++setup.seed;
       run();
       struck = counters().faults > 0, setup.fault_at = 0;
-      counters() = {};
       run();
-      if (fault == Fault::Die) stop_cards();
-      else clean_tasks("");
+      offload::least_patience = patience;
+      offload::Frame("NEXT");  // notes what has failed outside a frame
+      if (hangs || offload::running_cards() < offload::card_count()) stop_cards();
     }
+  }
   return faults;
 }
 

@@ -75,14 +75,7 @@ TEST(OffloadBand, GivesTheHostsEigenvalues) {
 
 TEST(OffloadBand, EndsRightWhateverFails) {
   for (const Reduction& reduction : {Reduction{'V', 'L', 25, 6}, Reduction{'U', 'U', 20, 6, 5}})
-    with_cards({}, 1, {}, [&] {
-      const int faults = sweep_faults([&] {
-        reduction.check();
-        // The call after the fault has met the abandoned card; the next fault needs a new one.
-        if (counters().faults == 0 && !offload::is_running_card(1)) stop_cards();
-      });
-      EXPECT_GT(faults, 90);
-    });
+    with_cards({}, 1, {}, [&] { EXPECT_GT(sweep_faults([&] { reduction.check(); }), 90); });
 }
 
 TEST(OffloadBand, AbandonsACardWhoseTaskHasEnded) {

@@ -1,4 +1,7 @@
 // The device layer on simulated cards: their choice and start, memory, transfers and tasks.
+#include <elf.h>
+#include <unistd.h>
+
 #include <cmath>
 #include <complex>
 #include <cstring>
@@ -54,6 +57,16 @@ TEST(Devices, AreChosenByTheirList) {
     });
 }
 
+// As if the program had the rights of its file: the system tells so behind the environment of its start.
+char** const first_environment = environ;
+void become_privileged() {
+  char** end = first_environment;
+  while (*end++) {
+  }
+  for (auto* word = reinterpret_cast<Elf64_auxv_t*>(end); word->a_type != AT_NULL; ++word)
+    if (word->a_type == AT_SECURE) word->a_un.a_val = 1;
+}
+
 TEST(Devices, FindTheirWorkerLibrary) {
   const std::string root = COPROCESSOR_FOLDER, folder = root + "/lib/orq", name = "libjorv_ao_worker.so";
   const struct {
@@ -72,6 +85,12 @@ TEST(Devices, FindTheirWorkerLibrary) {
   with_cards({}, 1, {"JORVROOT=", "ORQ_LD_LIBRARY_PATH=/none:" + folder}, [&] {
     EXPECT_EQ(start_devices(name.c_str()), 0);
     EXPECT_EQ(control().library_folders, "/none:" + folder);
+  });
+  with_cards({}, 1, {"SINK_LD_LIBRARY_PATH=" + folder, "ORQ_LD_LIBRARY_PATH=" + folder}, [&] {
+    become_privileged();
+    EXPECT_EQ(start_devices(name.c_str()), -1);
+    EXPECT_EQ(start_devices((folder + "/" + name).c_str()), 0);
+    EXPECT_EQ(control().library_folders, "");
   });
 }
 
@@ -93,6 +112,15 @@ TEST(Devices, LeaveNothingBehindWhenTheirStartFails) {
     struck = answers[1], refusals += !answers[2];
   }
   EXPECT_EQ(refusals, calls - 1 - 2);  // a card that has missed its greeting, but lives, is used
+}
+
+TEST(Devices, AreLeftWhenOneHangsAtItsStart) {
+  with_cards({.engines = 2, .fault_in = "HULProcessCreateFromFile", .fault = Fault::Hang}, 1, {}, [] {
+    least_patience = 0.2;
+    EXPECT_FALSE(Frame("TEST"));
+    EXPECT_EQ(counters().faults, 1);
+    EXPECT_EQ(status, Failed);
+  });
 }
 
 TEST(Ranges, AreTakenFirstFitAndMerge) {
@@ -146,7 +174,7 @@ TEST(CardMemory, ComesInBuffersOrFromAPool) {
 TEST(CardMemory, StaysTakenWhileATaskMayUseIt) {
   with_running_card({"JORV_ORQ_MAX_MEMORY=8K"}, [] {
     const Handle a = take(1);
-    EXPECT_TRUE(Card{1}.start(harmless_worker, Threading{}, {}));
+    EXPECT_TRUE(Card{1}.start(harmless_worker, 0, Threading{}, {}));
     control().setup.fault_in = "HULEventWait";
     EXPECT_EQ(release(a, 1), -1);
     EXPECT_EQ(take(1), a + 4096);
@@ -259,7 +287,7 @@ TEST(Tasks, ArePolledTimedAndAbandoned) {
     EXPECT_EQ(seconds + counters().calls, 0);
     int running = 0;
     for (int task = 0; task < 50; ++task) {
-      EXPECT_TRUE(Card{1}.start(harmless_worker, Threading{}, {}));
+      EXPECT_TRUE(Card{1}.start(harmless_worker, 0, Threading{}, {}));
       while (offload::poll(1) == 1) ++running;
       EXPECT_FALSE(device_is_busy[1]);
     }

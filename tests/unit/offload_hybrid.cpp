@@ -56,7 +56,7 @@ struct Problem {
   idx factor(const hybrid::Tuning& tuning = small_tiles, int device = 0) {
     renew();
     const offload::Frame frame("TEST");
-    EXPECT_TRUE(frame);
+    EXPECT_TRUE(frame || counters().faults);
     const idx lwork = work.size();
     if (routine == Lu && device) return hybrid::dgetrf_with(device, m, n, a, ipiv.data(), info, tuning.nb);
     if (routine == Lu) return hybrid::dgetrf(m, n, a, ipiv.data(), info, tuning);
@@ -190,6 +190,10 @@ TEST(Hybrid, FinishesWhateverCallFails) {
       Problem p(routine, 97, routine % 2);
       limit_cards(least_memory(p, 8));
       EXPECT_GT(sweep_faults([&] { p.check(); }, 13), 5);
+      start_cards();  // the columns that come back torn are the host's again
+      control().setup.fault = Fault::Tear, control().setup.fault_in = "HULBufferRead";
+      p.check();
+      EXPECT_EQ(counters().faults, 1);
     });
 }
 

@@ -67,7 +67,7 @@ double transfer_seconds(const GemmCall& g, const OffloadPlan& plan, double offlo
 }
 
 offload::Shares divide(const GemmCall& g, const OffloadPlan& plan, idx threads) {
-  const idx participants = min<idx>(offload::card_count() + 1, threads);
+  const idx participants = min(offload::running_cards() + 1, threads);
   const offload::Estimate estimate{2.0 * g.m * g.n * g.k, participants, threads - participants, 0.9,
                                    plan.efficiency};
   const offload::Shares first = estimate.shares(transfer_seconds(g, plan, 0.5));
@@ -75,9 +75,10 @@ offload::Shares divide(const GemmCall& g, const OffloadPlan& plan, idx threads) 
   return estimate.shares(transfer_seconds(g, plan, 1 - first[0]));
 }
 
-void own_work(const GemmCall& g, const OffloadPlan& plan, const Division& division, Team team) {
+void own_work(const GemmCall& g, const OffloadPlan& plan, const Division& division, Team team,
+              LeftProducts* left) {
   if (const auto [card, columns] = division.own_slab(team); columns.n > 0)
-    product_on_card(card, g.columns(columns.from, columns.n), plan);
+    product_on_card(card, g.columns(columns.from, columns.n), plan, left[team.rank]);
   if (division.rest().n == 0) return;
   const GemmCall rest = g.columns(division.rest().from, division.rest().n);
   const bool tall = rest.m >= rest.n;
@@ -100,6 +101,7 @@ OffloadPlan offload_plan(const GemmCall& g) {
   offload::Frame frame("DGEMM");
   if (!frame) return false;
   Division division;
+  LeftProducts left[offload::most_cards];  // by driver
   bool shared = false;
   together(allowed_threads(), [&](Thread team) {
     if (team.rank == 0) {
@@ -109,8 +111,11 @@ OffloadPlan offload_plan(const GemmCall& g) {
       shared = shares[0] < 1;
     }
     team.barrier();
-    if (shared) own_work(g, plan, division, team);
+    if (shared) own_work(g, plan, division, team, left);
   });
+  // While the frame is open these stay on the host.
+  for (const LeftProducts& products : left)
+    for (const GemmCall& product : products) dgemm_call(product);
   return shared;
 }
 

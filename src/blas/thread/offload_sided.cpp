@@ -47,7 +47,8 @@ struct Call {
 struct Routine {
   const char *name, *worker;
   double flops, host_efficiency, card_efficiency;
-  void (*on_host)(const Call&);
+  void (*on_thread)(const Call&);
+  void (*on_team)(const Call&);
 };
 
 // Takes the call's whole tiles of so many lines through the card. Returns how many lines are done.
@@ -69,9 +70,11 @@ idx tiles_on_card(Card card, const char* worker, const Call& call, idx lines) {
     return (!call.factor.p || card.send(NoTrans, m, n, tile(t).factor, factor[t % 2])) &&
            card.send(NoTrans, m, n, tile(t).result, result[t % 2]);
   };
+  const double flops = 2.0 * double(k) * double(k) * double(lines);
   const auto start = [&](idx t) {
-    return call.factor.p ? card.start(worker, r, {a.handle(), factor[t % 2].handle(), result[t % 2].handle()})
-                         : card.start(worker, r, {a.handle(), result[t % 2].handle()});
+    return call.factor.p
+               ? card.start(worker, flops, r, {a.handle(), factor[t % 2].handle(), result[t % 2].handle()})
+               : card.start(worker, flops, r, {a.handle(), result[t % 2].handle()});
   };
   const auto fetch = [&](idx t) { return card.fetch(m, n, result[t % 2], 0, tile(t).result); };
   return lines * pipeline(card, tiles, send, start, fetch);
@@ -82,28 +85,32 @@ class SharedCall {
  public:
   SharedCall(const Routine& routine, const Call& call) : routine_(routine), call_(call) {}
 
-  // False when not even the tiles fit.
+  // False when no card has a share, or not even the tiles fit.
   bool divide(offload::Frame& frame, idx threads) {
     const offload::Shares whole = shares(threads);
     frame.commit(whole);
+    if (whole[0] >= 1) return false;
     if (fits(whole)) return true;
     streams_ = true;
     return fits(shares(threads));
   }
 
-  void own_work(Team team) const {
+  void own_work(Team team) {
     if (const auto [card, lines] = division_.own_slab(team); lines.n > 0) {
       const idx done = tiles_on_card(card, routine_.worker, call_.part(lines), streams_ ? granule : lines.n);
-      on_host({lines.from + done, lines.n - done});
+      left_[team.rank] = {lines.from + done, lines.n - done};
     }
-    on_host(division_.own_slice(division_.rest(), team));
+    if (const Span own = division_.own_slice(division_.rest(), team); own.n > 0)
+      routine_.on_thread(call_.part(own));
+  }
+
+  // What the cards have not done, by the whole team. While the frame is open this stays on the host.
+  void finish() const {
+    for (const Span lines : left_)
+      if (lines.n > 0) routine_.on_team(call_.part(lines));
   }
 
  private:
-  void on_host(Span lines) const {
-    if (lines.n > 0) routine_.on_host(call_.part(lines));
-  }
-
   // A and the factor go to a card, the result there and back.
   double transfer_seconds(double host_share) const {
     const double k = call_.order(), tile = streams_ ? k * granule : k * call_.lines() * (1 - host_share);
@@ -112,14 +119,14 @@ class SharedCall {
 
   // The transfers depend on the shares: equal ones are the first guess.
   offload::Shares shares(idx threads) const {
-    const idx cards = offload::card_count();
+    const idx cards = offload::running_cards();
     const offload::Estimate estimate{routine_.flops, min(cards + 1, threads), threads - cards,
                                      routine_.host_efficiency, routine_.card_efficiency};
     return estimate.shares(transfer_seconds(estimate.shares(transfer_seconds(1.0 / (cards + 1)))[0]));
   }
 
-  // The padding and a stream's second slot are not counted. A card that lacks them leaves its lines to its
-  // thread.
+  // The padding and a stream's second slot are not counted. A card that lacks them leaves its lines to the
+  // team.
   bool fits(const offload::Shares& shares) {
     division_ = {shares, call_.lines(), granule};
     for (const auto& [card, lines] : division_) {
@@ -135,6 +142,7 @@ class SharedCall {
   const Call& call_;
   bool streams_ = false;
   Division division_;
+  Span left_[offload::most_cards]{};  // by driver
 };
 
 bool share_out(const Routine& routine, const Call& call) {
@@ -147,6 +155,7 @@ bool share_out(const Routine& routine, const Call& call) {
     team.barrier();
     if (divided) shared.own_work(team);
   });
+  if (divided) shared.finish();
   return divided;
 }
 
@@ -155,26 +164,32 @@ Call triangular(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double 
       {.side = side, .trans = trans, .uplo = uplo, .diag = diag, .m = m, .n = n, .alpha = alpha}, a, {}, b};
 }
 
+// By a kernel of this thread, or by the driver that takes the team.
+template <auto routine>
+void on_host(const Call& c) {
+  const Record& r = c.r;
+  if constexpr (requires { routine(r.side, r.uplo, r.trans, r.diag, r.m, r.n, r.alpha, c.a, c.result); })
+    routine(r.side, r.uplo, r.trans, r.diag, r.m, r.n, r.alpha, c.a, c.result);
+  else routine(r.side, r.uplo, r.m, r.n, r.alpha, c.a, c.factor, r.beta, c.result);
+}
+
 double triangular_flops(const Call& call) { return (call.order() + 1.0) * call.lines() * call.order(); }
 
 }  // namespace
 
 bool offload_dtrsm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a, DMat b) {
   const Call call = triangular(side, uplo, trans, diag, m, n, alpha, a, b);
-  const auto solve = [](const Call& c) {
-    xdtrsm(c.r.side, c.r.uplo, c.r.trans, c.r.diag, c.r.m, c.r.n, c.r.alpha, c.a, c.result);
-  };
   const double efficiency = call.order() >= 4096 ? 0.25 : 0.125;
-  return share_out({"DTRSM", "jorv_blas_dtrsm_ao_worker", triangular_flops(call), 0.9, efficiency, solve},
+  return share_out({"DTRSM", "jorv_blas_dtrsm_ao_worker", triangular_flops(call), 0.9, efficiency,
+                    on_host<xdtrsm>, on_host<dtrsm>},
                    call);
 }
 
 bool offload_dtrmm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a, DMat b) {
   const Call call = triangular(side, uplo, trans, diag, m, n, alpha, a, b);
-  const auto multiply = [](const Call& c) {
-    xdtrmm(c.r.side, c.r.uplo, c.r.trans, c.r.diag, c.r.m, c.r.n, c.r.alpha, c.a, c.result);
-  };
-  return share_out({"DTRMM", "jorv_blas_dtrmm_ao_worker", triangular_flops(call), 0.9, 0.15, multiply}, call);
+  return share_out({"DTRMM", "jorv_blas_dtrmm_ao_worker", triangular_flops(call), 0.9, 0.15, on_host<xdtrmm>,
+                    on_host<dtrmm>},
+                   call);
 }
 
 bool offload_dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta, DMat c) {
@@ -183,10 +198,8 @@ bool offload_dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMa
       a,
       b,
       c};
-  const auto multiply = [](const Call& c) {
-    xdsymm(c.r.side, c.r.uplo, c.r.m, c.r.n, c.r.alpha, c.a, c.factor, c.r.beta, c.result);
-  };
-  return share_out({"DSYMM", "jorv_blas_dsymm_ao_worker", 2.0 * call.order() * m * n, 0.8, 0.5, multiply},
+  return share_out({"DSYMM", "jorv_blas_dsymm_ao_worker", 2.0 * call.order() * m * n, 0.8, 0.5,
+                    on_host<xdsymm>, on_host<dsymm>},
                    call);
 }
 

@@ -1,6 +1,6 @@
 // One card's columns of a matrix product. The card only ever forms alpha op(A) op(B); beta C is added as a
-// result is fetched. So until then that block of C is untouched, and after any failure the host computes
-// exactly the blocks that have not arrived.
+// result is fetched. So until then that block of C is untouched, and after any failure exactly the blocks
+// that have not arrived are left.
 #include <cstddef>
 #include <cstdint>
 
@@ -26,7 +26,8 @@ static_assert(offsetof(Record, m) == 8 && offsetof(Record, lda) == 40 && sizeof(
 // Starts the product of g's sizes. On the card B is never transposed, and A as `ta` says.
 bool start(Card card, Op ta, const GemmCall& g, CardMat a, CardMat b, CardMat c) {
   const Record record{ta, NoTrans, {}, g.m, g.n, g.k, g.alpha, a.ld, b.ld, 0, c.ld};
-  return card.start("jorv_blas_dgemm_ao_worker", record, {a.handle, b.handle, c.handle});
+  const double flops = 2.0 * double(g.m) * double(g.n) * double(g.k);
+  return card.start("jorv_blas_dgemm_ao_worker", flops, record, {a.handle, b.handle, c.handle});
 }
 
 // `ta` is the form that A shall have on the card.
@@ -45,17 +46,17 @@ GemmCall layer(const GemmCall& g, Span depth) {
 }
 
 // The card takes what is a multiple of 8 x 16 x 16, and the host the edges meanwhile.
-void simple(Card card, const GemmCall& g) {
+void simple(Card card, const GemmCall& g, LeftProducts& left) {
   const idx m = round_down(g.m, 8), n = round_down(g.n, 16), k = round_down(g.k, 16);
   const GemmCall inner = g.rows(0, m).columns(0, n), core = inner.steps(0, k);
   CardBuffer a, b, c;
   if (m == 0 || n == 0 || k == 0 ||
       !(a.take(card, padded(m), k) && b.take(card, padded(k), n) && c.take(card, padded(m), n) &&
         send_a(card, NoTrans, core, a) && send_b(card, core, b) && start(card, NoTrans, core, a, b, c)))
-    return xdgemm_call(g);
+    return left.add(g);
   if (n < g.n) xdgemm_call(g.rows(0, m).columns(n, g.n - n));
   if (m < g.m) xdgemm_call(g.rows(m, g.m - m));
-  if (!card.wait() || !fetch_c(card, core, c)) xdgemm_call(inner);
+  if (!card.wait() || !fetch_c(card, core, c)) left.add(inner);
   else if (k < g.k) xdgemm_call(layer(inner, {k, g.k - k}));
 }
 
@@ -76,8 +77,9 @@ idx stream_columns(Card card, const GemmCall& g, idx granule) {
                      [&](idx t) { return fetch_c(card, part(t), c[t % 2]); });
 }
 
-void column_stream(Card card, const GemmCall& g, idx granule) {
-  if (const idx done = stream_columns(card, g, granule); done < g.n) xdgemm_call(g.columns(done, g.n - done));
+void column_stream(Card card, const GemmCall& g, idx granule, LeftProducts& left) {
+  const idx done = stream_columns(card, g, granule);
+  left.add(g.columns(done, g.n - done));
 }
 
 // A product too large for the card, in layers of the depth. Of one operand a whole layer stays on the card,
@@ -99,17 +101,19 @@ class TileStream {
         pass_(streams_a_ ? blocks(g.n, plan.tile_columns) : blocks(g.m, plan.tile_rows)),
         tiles_(blocks(g.m, plan.tile_rows) * blocks(g.n, plan.tile_columns)) {}
 
-  void run() {
-    if (!take_buffers()) return xdgemm_call(g_);
+  // False when something is left.
+  bool run(LeftProducts& left) {
+    if (!take_buffers()) return left.add(g_), false;
     for (Span depth{0, 0}; depth.end() < g_.k;) {
       depth = next_layer(depth.end());
       const GemmCall g = layer(g_, depth);
       const idx done = run_layer(g);
       if (done == tiles_) continue;
-      for (idx t = done; t < tiles_; ++t) xdgemm_call(tile(g, t));
-      if (depth.end() < g_.k) xdgemm_call(layer(g_, {depth.end(), g_.k - depth.end()}));
-      return;
+      leave_tiles(g, done, left);
+      if (depth.end() < g_.k) left.add(layer(g_, {depth.end(), g_.k - depth.end()}));
+      return false;
     }
+    return true;
   }
 
  private:
@@ -136,6 +140,20 @@ class TileStream {
     const idx i = (streams_a_ ? t / pass_ : t % pass_) * plan_.tile_rows;
     const idx j = (streams_a_ ? t % pass_ : t / pass_) * plan_.tile_columns;
     return g.rows(i, min(plan_.tile_rows, g.m - i)).columns(j, min(plan_.tile_columns, g.n - j));
+  }
+
+  // The tiles from t on: the rest of its pass, and all later passes.
+  void leave_tiles(const GemmCall& g, idx t, LeftProducts& left) const {
+    const idx pass = t / pass_, piece = t % pass_;
+    const idx i = (streams_a_ ? pass : piece) * plan_.tile_rows,
+              j = (streams_a_ ? piece : pass) * plan_.tile_columns;
+    if (streams_a_) {
+      const idx end = min(i + plan_.tile_rows, g.m);
+      left.add(g.rows(i, end - i).columns(j, g.n - j)), left.add(g.rows(end, g.m - end));
+    } else {
+      const idx end = min(j + plan_.tile_columns, g.n);
+      left.add(g.columns(j, end - j).rows(i, g.m - i)), left.add(g.columns(end, g.n - end));
+    }
   }
 
   struct Places {
@@ -176,32 +194,43 @@ class TileStream {
 };
 
 // In chunks whose panels fit beside two pairs of tiles into 85 % of the card's memory.
-void stream_tiles(Card card, const GemmCall& g, const OffloadPlan& plan, double bytes) {
+void stream_tiles(Card card, const GemmCall& g, const OffloadPlan& plan, double bytes, LeftProducts& left) {
   const bool streams_a = plan.strategy == OffloadPlan::StreamOfA;
   const idx mb = plan.tile_rows, nb = plan.tile_columns, kb = plan.tile_depth;
   const double room = (bytes * 0.10625 - 2.0 * ((streams_a ? mb : nb) * kb + mb * nb)) / kb;
-  if (room < 64) return xdgemm_call(g);
+  if (room < 64) return left.add(g);
   const idx lines = streams_a ? g.n : g.m, piece = streams_a ? nb : mb, fit = idx(room);
+  const auto part = [&](idx from, idx n) { return streams_a ? g.columns(from, n) : g.rows(from, n); };
   for (Span chunk : Steps{{0, lines}, fit < lines && fit > piece ? round_down(fit, piece) : fit})
-    TileStream(card, streams_a ? g.columns(chunk.from, chunk.n) : g.rows(chunk.from, chunk.n), plan).run();
+    if (const GemmCall own = part(chunk.from, chunk.n); !TileStream(card, own, plan).run(left))
+      return left.add(part(chunk.end(), lines - chunk.end()));
 }
 
 }  // namespace
 
-void product_on_card(Card card, const GemmCall& g, const OffloadPlan& plan) {
+void product_on_card(Card card, const GemmCall& g, const OffloadPlan& plan, LeftProducts& left) {
   const idx granules = g.n / plan.granule;
   const std::optional<double> bytes = granules > 0 ? card.usable_bytes() : std::nullopt;
-  if (!bytes) return xdgemm_call(g);
+  if (!bytes) return left.add(g);
   switch (plan.strategy) {
     case OffloadPlan::StreamOfA:
-    case OffloadPlan::StreamOfB: return stream_tiles(card, g, plan, *bytes);
+    case OffloadPlan::StreamOfB: return stream_tiles(card, g, plan, *bytes, left);
     case OffloadPlan::ColumnStream:
-      return granules == 1 ? simple(card, g) : column_stream(card, g, plan.granule);
-    case OffloadPlan::Simple: return simple(card, g);
+      return granules == 1 ? simple(card, g, left) : column_stream(card, g, plan.granule, left);
+    case OffloadPlan::Simple: return simple(card, g, left);
   }
 }
 
 // --- for hosts that drive a card themselves. The product is always complete, and the status 0 ---
+
+// Computes on this thread what the strategy leaves.
+template <class Strategy>
+static int complete(Strategy strategy) {
+  LeftProducts left;
+  strategy(left);
+  for (const GemmCall& g : left) xdgemm_call(g);
+  return 0;
+}
 
 struct dgemm_offload_plan {
   std::int32_t strategy;
@@ -222,19 +251,21 @@ struct dgemm_offload_plan {
 EXPORT int jorv_blas_gemm_offload(int device, SHAPE, dgemm_offload_plan p, OPERANDS) {
   const OffloadPlan plan{
       OffloadPlan::Strategy(p.strategy), p.granule, p.device_factor, p.tile_rows, p.tile_cols, p.tile_depth};
-  return product_on_card({device}, CALL, plan), 0;
+  return complete([&](LeftProducts& left) { product_on_card({device}, CALL, plan, left); });
 }
 EXPORT int jorv_blas_gemm_offload_simple(int device, idx, idx, idx, SHAPE, OPERANDS) {
-  return simple({device}, CALL), 0;
+  return complete([&](LeftProducts& left) { simple({device}, CALL, left); });
 }
 EXPORT int jorv_blas_gemm_offload_stream_1d(int device, idx, idx granule, idx, SHAPE, OPERANDS) {
-  return column_stream({device}, CALL, granule), 0;
+  return complete([&](LeftProducts& left) { column_stream({device}, CALL, granule, left); });
 }
 EXPORT int jorv_blas_gemm_offload_stream_2d_anbn(int device, idx mb, idx nb, idx kb, SHAPE, OPERANDS) {
-  return TileStream({device}, CALL, {OffloadPlan::StreamOfA, 0, 0, mb, nb, kb}).run(), 0;
+  const OffloadPlan plan{OffloadPlan::StreamOfA, 0, 0, mb, nb, kb};
+  return complete([&](LeftProducts& left) { TileStream({device}, CALL, plan).run(left); });
 }
 EXPORT int jorv_blas_gemm_offload_stream_2d_atbn(int device, idx mb, idx nb, idx kb, SHAPE, OPERANDS) {
-  return TileStream({device}, CALL, {OffloadPlan::StreamOfB, 0, 0, mb, nb, kb}).run(), 0;
+  const OffloadPlan plan{OffloadPlan::StreamOfB, 0, 0, mb, nb, kb};
+  return complete([&](LeftProducts& left) { TileStream({device}, CALL, plan).run(left); });
 }
 
 }  // namespace blas

@@ -36,6 +36,7 @@ class Division {
   const Slab* begin() const { return slabs_; }
   const Slab* end() const { return slabs_ + cards_; }
   Span rest() const { return rest_; }
+  idx cards() const { return cards_; }
   Slab own_slab(Team team) const { return team.rank < cards_ ? slabs_[team.rank] : Slab{}; }
 
   // This thread's part of the host's work. When all threads drive cards, all do some of it afterwards.
@@ -66,7 +67,22 @@ idx pipeline(Card card, idx count, Send send, Start start, Fetch fetch) {
   return count;
 }
 
-// All of g: on the card as far as that goes well, the rest on this thread.
-void product_on_card(Card card, const GemmCall& g, const OffloadPlan& plan);
+// What a card has left of its product, in the order in which it must be computed.
+class LeftProducts {
+ public:
+  void add(const GemmCall& g) {
+    if (g.m > 0 && g.n > 0) products_[count_++] = g;
+  }
+  const GemmCall* begin() const { return products_; }
+  const GemmCall* end() const { return products_ + count_; }
+
+ private:
+  GemmCall products_[4];
+  idx count_ = 0;
+};
+
+// All of g on the card as far as that goes well. The driving thread would take long for the rest, so that is
+// for the whole team.
+void product_on_card(Card card, const GemmCall& g, const OffloadPlan& plan, LeftProducts& left);
 
 }  // namespace blas

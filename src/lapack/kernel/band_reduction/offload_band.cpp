@@ -63,7 +63,9 @@ class RestOnCard {
     active_ = problem.kd < problem.n && past_ && start(problem);
   }
   ~RestOnCard() {
-    if (active_ && !card.wait()) offload::abandon(card.device);
+    if (!active_) return;
+    offload::limit_task(card.device, offload::patience());
+    if (!card.wait()) offload::abandon(card.device);
   }
 
   void multiply(const BandPanel& p) {
@@ -94,8 +96,10 @@ class RestOnCard {
     x_ = {a_.from(1, 1 + n).handle, n}, v_ = x_.from(1, 1 + width), y_ = v_.from(1, 1 + width);
     int64_t block[32]{};
     dsyrdb_host_pack(block, problem.jobz, char(problem.uplo), n, n, problem.kd, lda, n, problem.q.ld, width);
+    const offload::Handle handles[]{buffer_.handle(), a_.handle, x_.handle, v_.handle, y_.handle};
+    // Without a limit: the task lasts as long as the host's part of the work. Each turn has its own.
     return write_control(-1) && card.send(NoTrans, n, n, problem.a, a_) &&
-           card.start("dsyrdb_worker", block, {buffer_.handle(), a_.handle, x_.handle, v_.handle, y_.handle});
+           offload::invoke("dsyrdb_worker", block, sizeof block, handles, 5, card.device) == 0;
   }
 
   static bool send(const BandPanel& p, CMat from, CardMat to) {
@@ -108,11 +112,13 @@ class RestOnCard {
   // A task that has ended may still have answered, so the word is read once more.
   bool take_turn(const BandPanel& p) const {
     if (!write_control(p.column - 1)) return false;
+    const double flops = 4.0 * double(p.m) * double(p.m) * double(p.width);
+    const double end = platform::seconds() + card.patience_for(flops);
     for (int32_t running = 1; running >= 0; running = offload::poll(card.device)) {
       int64_t word;
       if (offload::read(1, 1, buffer_.handle(), 1, &word, 1, sizeof word, card.device) != 0) return false;
       if (word == -p.column) return true;
-      if (!running) return false;
+      if (!running || platform::seconds() > end) return false;
       platform::yield();
     }
     return false;

@@ -63,7 +63,8 @@ class Cholesky {
     worker_arg_block block{};
     dpotrf_host_pack(&block, c.bundle_cursor, c.bundles_sent, nb_, lower ? 'N' : 'C', lower ? 'C' : 'N',
                      uplo_, n_ - top, nb_ * c.bundle().n, panel.ld, panel.ld, a_.ld, c.applied > 0 ? 1 : 0);
-    return site.card.start("dpotrf_worker", block,
+    const double flops = 2.0 * double(n_ - top) * double(nb_) * double(nb_ * c.resident_columns);
+    return site.card.start("dpotrf_worker", flops, block,
                            {rest.handle, sums.handle, site.extra, bundle_widths(site)});
   }
 

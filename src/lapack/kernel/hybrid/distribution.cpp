@@ -16,7 +16,8 @@ idx at_most(double columns, idx most) { return columns < double(most) ? idx(colu
 }  // namespace
 
 bool takes_part(int device) {
-  return offload::fraction(device) != 0 && offload::peak_rate(device, 0, -1) > 0;
+  return offload::fraction(device) != 0 && offload::peak_rate(device, 0, -1) > 0 &&
+         offload::is_running_card(device);
 }
 
 void ao_card_record::empty_ring() {

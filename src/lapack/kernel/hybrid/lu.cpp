@@ -40,7 +40,8 @@ struct LuSteps : LuFactorization {
     const lu_worker_args sizes{
         {count, m - end, panel.n, ld, ld, ld}, {panel.n, count, ld, ld}, {count, ld, top, end}, end, m};
     const Handle beside = columns.from(top, 1).handle;
-    return card.start("jorv_lapack_dgetrf_worker", sizes,
+    const double flops = 2.0 * double(m) * double(panel.n) * double(count);
+    return card.start("jorv_lapack_dgetrf_worker", flops, sizes,
                       {columns.handle, pivots, slot.from(top, 1).handle, beside, slot.from(end + 1, 1).handle,
                        beside, columns.from(end + 1, 1).handle});
   }

@@ -63,7 +63,8 @@ class QrSteps {
     worker_arg_block arguments{};
     dlarfb_host_pack(&arguments, 'L', 'T', 'F', 'C', rows, count, nb_, a_.ld, nb_, a_.ld,
                      extra_.keeps_factors ? min(pad(rows), pad(a_.ld)) : n_);
-    return card.start("jorv_lapack_dlarfb_worker", arguments,
+    const double flops = 4.0 * double(rows) * double(panel.n) * double(count);
+    return card.start("jorv_lapack_dlarfb_worker", flops, arguments,
                       {slot.from(top, 1).handle, t_on_card(panel, extra), columns.from(top, 1).handle,
                        extra + sizeof(double) * extra_.work_from});
   }

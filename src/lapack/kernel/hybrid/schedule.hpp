@@ -29,7 +29,7 @@ namespace lapack::hybrid {
 // A card has room for six factored panels. The first three stay for good, the later ones pass through a ring.
 inline constexpr idx factor_slots = 6, fixed_slots = 3;
 
-// The card has a share of the work, and a speed.
+// The card runs, and has a share of the work and a speed.
 bool takes_part(int device);
 
 struct ao_card_record {

@@ -37,9 +37,13 @@ class Visit {
     std::snprintf(worker, sizeof worker, "jorv_lapack_ao_%s_card", call_.name);
     for (char& c : worker) c += c >= 'A' && c <= 'Z' ? 'a' - 'A' : 0;
     const Arguments& arguments = call_.arguments;
-    return offload::invoke(worker, arguments.slots.data(), element * arguments.count, handles_, count_ + 1,
-                           card_.device) == 0 &&
-           card_.wait() && offload::read(1, 1, handles_[count_], 1, &info, 1, element, card_.device) == 0;
+    if (offload::invoke(worker, arguments.slots.data(), element * arguments.count, handles_, count_ + 1,
+                        card_.device) != 0)
+      return false;
+    // Nonsymmetric eigenvalues take 25 n^3 operations, at a hundredth of the peak rate.
+    const double n = double(max(call_.operands[0].rows, call_.operands[0].columns));
+    offload::limit_task(card_.device, card_.patience_for(400 * n * n * n));
+    return card_.wait() && offload::read(1, 1, handles_[count_], 1, &info, 1, element, card_.device) == 0;
   }
 
   bool fetch() const {
