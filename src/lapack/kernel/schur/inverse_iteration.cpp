@@ -9,7 +9,6 @@
 #include "lapack/kernel/norms/norms.hpp"
 #include "lapack/kernel/schur/blocks.hpp"
 #include "lapack/kernel/schur/complex.hpp"
-#include "lapack/kernel/schur/inverse_iteration.hpp"
 #include "lapack/kernel/schur/schur.hpp"
 #include "lapack/kernel/triangular/scaled.hpp"
 
@@ -25,7 +24,6 @@ struct InverseIteration {
   DMat b;         // U, with the imaginary part of (i, j) at (j + 1, i)
   DArray norms;
   double eps3, small, big;
-  idx attempts;
 
   Complex u(idx i, idx j) const { return {b(i, j), complex ? b(j + 1, i) : 0}; }
   void set_u(idx i, idx j, Complex value) const {
@@ -42,16 +40,12 @@ struct InverseIteration {
   }
 
   // With row interchanges. L is dropped: it would only change the vector to begin with.
-  void factor(HessenbergPencil pencil, Complex w) const {
-    const auto entry = [&](CMat a, idx i, idx j) { return mirrored ? a(n + 1 - j, n + 1 - i) : a(i, j); };
-    const auto shifted = [&](idx i, idx j) -> Complex {
-      const double h = pencil.beta * entry(pencil.h, i, j);
-      if (pencil.t.p) return h - entry(pencil.t, i, j) * w;
-      return i == j ? h - w : Complex(h);
-    };
+  void factor(CMat h, Complex w) const {
+    const auto entry = [&](idx i, idx j) { return mirrored ? h(n + 1 - j, n + 1 - i) : h(i, j); };
+    const auto shifted = [&](idx i, idx j) { return i == j ? entry(i, j) - w : Complex(entry(i, j)); };
     for (idx j = 1; j <= n; ++j) set_u(1, j, shifted(1, j));
     for (idx i = 1; i <= n; ++i) {
-      const double below = i < n ? pencil.beta * entry(pencil.h, i + 1, i) : 0;
+      const double below = i < n ? entry(i + 1, i) : 0;
       if (modulus(u(i, i)) < std::abs(below)) {
         const Complex l = u(i, i) / below;
         for (idx j = i + 1; j <= n; ++j) set_u(i + 1, j, u(i, j) - l * shifted(i + 1, j));
@@ -104,7 +98,7 @@ struct InverseIteration {
       mirror();
       const double size = blas::dasum(n, re) + (complex ? blas::dasum(n, im) : 0);
       if (size >= 0.1 / std::sqrt(double(n)) * scale) return true;
-      if (attempt == attempts || std::isnan(size)) return false;
+      if (attempt == n || std::isnan(size)) return false;
       begin_again(attempt);
     }
   }
@@ -135,12 +129,11 @@ void move_apart(idx first, idx k, Array<const idx> select, DArray wr, CArray wi,
 
 }  // namespace
 
-Info schur::iterate_inversely(bool rightv, bool noinit, idx n, HessenbergPencil pencil, Complex w, DArray vr,
-                              DArray vi, DMat b, DArray work, double eps3, double smlnum, double bignum,
-                              idx attempts) {
+Info dlaein(bool rightv, bool noinit, idx n, CMat h, double wr, double wi, DArray vr, DArray vi, DMat b,
+            DArray work, double eps3, double smlnum, double bignum) {
   if (n < 1) return 0;
-  const bool complex = w.im != 0;
-  const InverseIteration iteration{!rightv, complex, n, vr, vi, b, work, eps3, smlnum, bignum, attempts};
+  const bool complex = wi != 0;
+  const InverseIteration iteration{!rightv, complex, n, vr, vi, b, work, eps3, smlnum, bignum};
   if (noinit) {
     std::fill_n(vr.p, n, eps3);
     if (complex) std::fill_n(vi.p, n, 0.0);
@@ -149,17 +142,12 @@ Info schur::iterate_inversely(bool rightv, bool noinit, idx n, HessenbergPencil 
     const double length = dlapy2(blas::dnrm2(n, vr), complex ? blas::dnrm2(n, vi) : 0);
     iteration.scale_by(wanted / max(length, max(1.0, wanted) * smlnum));
   }
-  iteration.factor(pencil, rightv ? w : conjugate(w));
+  iteration.factor(h, {wr, rightv ? wi : -wi});
   const bool converged = iteration.converges();
   Largest largest;
   for (idx i = 1; i <= n; ++i) largest.take(std::abs(vr(i)) + (complex ? std::abs(vi(i)) : 0));
   if (largest.value != 0) iteration.scale_by(1 / largest.value);
   return !converged;
-}
-
-Info dlaein(bool rightv, bool noinit, idx n, CMat h, double wr, double wi, DArray vr, DArray vi, DMat b,
-            DArray work, double eps3, double smlnum, double bignum) {
-  return iterate_inversely(rightv, noinit, n, {h}, {wr, wi}, vr, vi, b, work, eps3, smlnum, bignum, n);
 }
 
 Info dhsein(char side, char eigsrc, char initv, Array<idx> select, idx n, CMat h, DArray wr, CArray wi,
