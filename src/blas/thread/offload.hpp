@@ -10,7 +10,7 @@
 namespace blas {
 
 // A 32-bit build leaves out src/offload and the files offload_* of this folder.
-inline constexpr bool can_offload = sizeof(void*) == 8;
+inline constexpr bool can_offload = sizeof(idx) == 8;
 
 // All that a small product pays for offload. 0 until the first product has read the thresholds.
 inline constinit std::atomic<idx> rows_never_offloaded = 0;
