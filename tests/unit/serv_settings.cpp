@@ -227,7 +227,7 @@ TEST(Settings, RanksShareTheCores) {
          return e;
        }(),
        threads,
-       {cores}},
+       {platform::windows ? std::min(cores, 2) : cores}},  // a fork's OpenMP runtime has read it before
       {node("1", "0"), threads, {1}},
       {node("1", "5"), threads, {1}},
       {node("1", "0"),
