@@ -33,10 +33,10 @@ int64_t peak_mem_usage(int32_t what) API("jorv_serv_peak_mem_usage");
 int32_t cpu_detect() API("jorv_serv_cpu_detect");  // a Code (sets.hpp); fixed at the first call
 int32_t get_cpu_type(int32_t afresh) API("jorv_serv_get_cpu_type");  // 0: what is fixed, or -1
 [[noreturn]] void unsupported_cpu();                                 // a code without kernels: status 1
-int32_t enable_instructions(int32_t what) API("jorv_serv_enable_instructions");
+int32_t enable_instructions(int32_t what) API("jorv_serv_enable_instructions");  // 2: set 6; 1536: COMPATIBLE
 int32_t is_avx512_orq_enabled() API("jorv_serv_is_avx512_orq_enabled");
 int32_t is_avx512_enabled() API("jorv_serv_is_avx512_enabled");
-int32_t sngl_was_called() API("jorv_serv_sngl_was_called");
+int32_t sngl_was_called() API("jorv_serv_sngl_was_called");  // 1 after enable_instructions(1536) set a mode
 int32_t arvon_cpu_true() API("jorv_serv_arvon_cpu_true");
 int32_t cpuhasulx_true() API("jorv_serv_cpuhasulx_true");
 enum FmaEncoding { NoFma, Fma3, Fma4 };
@@ -52,7 +52,7 @@ int32_t get_microarchitecture() API("jorv_serv_get_microarchitecture");
 void cache_info(int32_t* table) API("jorv_serv_cache_info");            // how many levels, then four sizes
 int32_t get_cache_size(int32_t level) API("jorv_serv_get_cache_size");  // bytes; level 0 is the last one
 int32_t l2cache() API("jorv_serv_l2cache");
-int32_t get_env_jorv_vsmp() API("jorv_serv_get_env_jorv_vsmp");
+int32_t get_env_jorv_vsmp() API("jorv_serv_get_env_jorv_vsmp");  // not 0: several machines act as one
 void get_cpuid_regs(int32_t leaf, int32_t subleaf, uint32_t* eax, uint32_t* ebx, uint32_t* ecx, uint32_t* edx)
     API("__jorv_get_cpuid_regs");
 int32_t libc_is_static() API("jorv_serv_libc_is_static");

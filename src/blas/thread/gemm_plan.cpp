@@ -1,3 +1,4 @@
+// Promised: which products take a team, and the plan of each.
 #include "blas/thread/gemm_plan.hpp"
 
 #include "serv/services.hpp"
@@ -110,22 +111,22 @@ GemmClass gemm_cpu_class() {
   }
 }
 
-bool threads_pay(GemmClass type, int64_t t, int64_t m, int64_t n, int64_t k) {
+// A grid of two rows, with a column for each pair of threads, measures the product: its part has to multiply
+// enough, or to touch enough entries, or to be deep. Large teams also look at strips of very long products.
+bool threads_pay(GemmClass type, int64_t threads, int64_t m, int64_t n, int64_t k) {
   if (type == GemmClass::Barcelona) return true;
-  const int64_t v = max<int64_t>(1, t / 2), w = n / v, s = m / 2;
-  const bool work = (k * s * w >> 9) > 36 / v || ((s + w) * k + s * w) >> 7 > 48 / v || k > 512 / v;
-  if (t <= 8) return work && w > 0;
-  bool pays = work;
-  int64_t parts = v, columns = w, rows = s;
-  if (m >= t * n && n <= 100) {
-    rows = m / t, parts = 1, columns = n;
-    pays = pays && !(rows <= 8 && n <= 3) && (rows + n) * k >= 225;
-  } else if (n >= t * m) {
-    parts = t, columns = n / t, rows = m;
+  const int64_t pairs = max<int64_t>(1, threads / 2), rows = m / 2, columns = n / pairs;
+  const int64_t multiplied = rows * columns * k, touched = (rows + columns) * k + rows * columns;
+  const bool enough = multiplied / 512 > 36 / pairs || touched / 128 > 48 / pairs || k > 512 / pairs;
+  if (threads <= 8) return enough && columns > 0;
+
+  if (!enough || (m / threads < 4 && n < threads)) return false;
+  if (m >= threads * n && n <= 100) {
+    const int64_t strip = m / threads;
+    return (strip > 8 || n > 3) && (strip + n) * k >= 225;
   }
-  if (m / t < 4 && n / t == 0) return false;
-  if (parts > 1 && columns <= 1 && m <= 300 && k * rows < 2450) return false;
-  return pays;
+  const bool wide = n >= threads * m;
+  return (wide ? n / threads : columns) > 1 || m > 300 || (wide ? m : rows) * k >= 2450;
 }
 
 dgemm_prototype seed_plan(GemmClass type, const Product& p, GemmDescriptor& desc) {

@@ -1,4 +1,4 @@
-// How many threads a vector is worth.
+// Promised: how many threads a vector is worth.
 #include "blas/blas.hpp"
 #include "blas/thread/settings.hpp"
 #include "blas/thread/splitters.hpp"

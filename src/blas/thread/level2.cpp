@@ -1,4 +1,4 @@
-// How many threads a matrix-vector routine is worth.
+// Promised: how many threads a matrix-vector routine is worth.
 #include "blas/blas.hpp"
 #include "blas/thread/settings.hpp"
 #include "blas/thread/splitters.hpp"

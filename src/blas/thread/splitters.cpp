@@ -1,3 +1,4 @@
+// Promised: the cuts, and the order in which partial results meet.
 #include "blas/thread/splitters.hpp"
 
 #include "blas/blas.hpp"

@@ -1,4 +1,4 @@
-// The product with a symmetric matrix on all cores.
+// The product with a symmetric matrix on all cores. Its cuts are promised.
 #include "blas/blas.hpp"
 #include "blas/thread/offload.hpp"
 #include "blas/thread/product.hpp"

@@ -1,4 +1,4 @@
-// Symmetric updates of rank k and 2k on all cores.
+// Symmetric updates of rank k and 2k on all cores. Their cuts are promised, and when each is taken.
 #include "blas/blas.hpp"
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/settings.hpp"

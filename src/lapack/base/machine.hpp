@@ -19,11 +19,11 @@ constexpr double dlamch(char letter) {
     case 'O':
       return 0x1.fffffffffffffp1023;  // the largest number
 
-    // Bounds that other routines scale with.
-    case 'A': return 0x1p-340;
-    case 'I': return 0x1p340;
-    case 'F': return 0x1p-484;
-    case 'X': return 0x1p484;
+    // Rounded powers of these, beyond which the routines scale.
+    case 'A': return 0x1p-340;           // S^(1/3): a cube is still normalised
+    case 'I': return 0x1p340;            // 1 / A
+    case 'F': return 0x1p-484;           // (S / E)^(1/2): so is even the rounding error of a square
+    case 'X': return 0x1p484;            // 1 / F
     case 'T': return 98.70149282610821;  // E^(-1/8)
   }
   return 0;

@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 
 #include "platform/platform.hpp"
 #include "serv/kernel/jorv_semaphore.hpp"
@@ -175,6 +176,7 @@ int32_t cpu_detect() {
     // From Branch::Compatible on.
     constexpr int32_t BranchCodes[]{Code::Def,   Code::Def, Code::Tolv, Code::Brak,     Code::Brak,
                                     Code::Brak3, Code::Avx, Code::Avx2, Code::Avx512Orq};
+    static_assert(std::size(BranchCodes) == named_branches);
     code = mode <= Branch::Auto ? hardware : BranchCodes[mode - Branch::Compatible];
   }
   cpu_type.store(code, std::memory_order_relaxed);

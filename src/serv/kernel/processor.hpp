@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 
 #include "serv/sets.hpp"
 
@@ -36,6 +37,13 @@ int32_t once(std::atomic<int32_t>& known, Find find) {
   if (answer < 0) known.store(answer = find(), std::memory_order_relaxed);
   return answer;
 }
+
+// Tables that are indexed by a code or a named branch have to be as long as this.
+#define ONE_MORE(set) +1
+inline constexpr std::size_t codes = 0 PROCESSOR_SETS(ONE_MORE);
+#undef ONE_MORE
+inline constexpr int32_t last_branch = Branch::Avx512Orq;
+inline constexpr std::size_t named_branches = last_branch - Branch::Compatible + 1;
 
 // Bits of the feature word; bit 0 marks it as computed.
 enum Feature : uint64_t {

@@ -1,5 +1,6 @@
 // The reproducibility mode: from JORV_CBWR or from the host, until the processor code is fixed.
 #include <atomic>
+#include <iterator>
 #include <string_view>
 
 #include "serv/kernel/jorv_semaphore.hpp"
@@ -17,6 +18,7 @@ int32_t highest_branch(int32_t code) {
   const int32_t brak = cpuhasulx_true() ? Branch::Sse41 : Branch::Ssse3;
   const int32_t branches[]{Branch::Sse2, Branch::Sse3,     brak, Branch::Sse42, Branch::Avx,
                            Branch::Avx2, Branch::Avx512Orq};
+  static_assert(std::size(branches) >= codes);
   return code < 0 ? 0 : branches[code];
 }
 
@@ -28,6 +30,7 @@ int32_t named_branch(std::string_view word) {
   if (word.starts_with("BRANCH=")) word.remove_prefix(7);
   constexpr std::string_view Names[]{"COMPATIBLE", "SSE2", "SSE3", "SSSE3",     "SSE4_1",
                                      "SSE4_2",     "AVX",  "AVX2", "AVX512_ORQ"};
+  static_assert(std::size(Names) == named_branches);
   int32_t branch = Branch::Compatible;
   for (const std::string_view name : Names) {
     if (word == name) return runs(branch) ? branch : Branch::Auto;
@@ -77,7 +80,7 @@ int32_t cbwr_set(int32_t mode) {
     return 0;
   }
   mode &= 0x3F;
-  if (mode > Branch::Avx512Orq) return NoSuchMode;
+  if (mode > last_branch) return NoSuchMode;
   if (mode != Branch::Auto && !(arvon_cpu_true() && runs(mode))) return NotOnThisProcessor;
   held.store(mode, std::memory_order_relaxed);
   return 0;

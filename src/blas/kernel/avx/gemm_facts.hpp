@@ -1,4 +1,4 @@
-// The matrix product.
+// Promised: the matrix product.
 #pragma once
 
 #include "blas/kernel/common/gemm/direct.hpp"
@@ -34,7 +34,9 @@ struct GemmFacts {
   using Extended = FoursByEights;
 
   static constexpr idx min_m = 2, min_n = 2, min_k = 2;
-  static constexpr int version_set = 2 | 8 | 32 | 128, ext_factor = 4;
+  static constexpr int version_set =
+      packing::PackBoth | packing::GivenAPackB | packing::GivenB | packing::PackAInStrips;
+  static constexpr int ext_factor = 4;
   static constexpr Areas areas{.spare = 512};
   static idx depth(idx k) { return block_depth(k, 256); }
   static void propose(idx m, idx n, idx k, GemmDescriptor& desc) {

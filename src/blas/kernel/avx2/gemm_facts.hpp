@@ -1,4 +1,4 @@
-// The matrix product.
+// Promised: the matrix product.
 #pragma once
 
 #include "blas/kernel/common/gemm/direct.hpp"
@@ -22,7 +22,9 @@ struct GemmFacts {
   using Extended = FoursByEights;
 
   static constexpr idx min_m = 8, min_n = 4, min_k = 4;
-  static constexpr int version_set = 2 | 8 | 32 | 128, ext_factor = 1;
+  static constexpr int version_set =
+      packing::PackBoth | packing::GivenAPackB | packing::GivenB | packing::PackAInStrips;
+  static constexpr int ext_factor = 1;
   static constexpr Areas areas{
       .spare = 0, .a_align_log2 = 21, .a_offset = 1664, .b_offset = 768, .b_first = true};
   static idx depth(idx k) { return block_depth(k, 192); }

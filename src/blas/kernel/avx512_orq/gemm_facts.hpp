@@ -1,4 +1,4 @@
-// The matrix product.
+// Promised: the matrix product.
 #pragma once
 
 #include "blas/kernel/common/gemm/direct.hpp"
@@ -27,7 +27,8 @@ struct GemmFacts {
   using Extended = GemmFacts;
 
   static constexpr idx min_m = 8, min_n = 30, min_k = 8;
-  static constexpr int version_set = 2 | 8 | 32, ext_factor = 4;
+  static constexpr int version_set = packing::PackBoth | packing::GivenAPackB | packing::GivenB;
+  static constexpr int ext_factor = 4;
   static constexpr Areas areas{.spare = 512};
   static idx depth(idx) { return 336; }
   static void propose(idx, idx, idx k, GemmDescriptor& desc) {

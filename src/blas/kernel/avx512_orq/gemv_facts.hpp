@@ -1,4 +1,4 @@
-// How this set forms y += A (alpha x) and y += alpha A' x.
+// Promised: how this set forms y += A (alpha x) and y += alpha A' x.
 #pragma once
 
 #include "blas/kernel/common/level2/gemv_pairs.hpp"

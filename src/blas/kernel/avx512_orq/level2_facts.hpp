@@ -1,4 +1,4 @@
-// How level 2 of avx512_orq adds where it differs from most sets.
+// Promised: how level 2 of avx512_orq adds where it differs from most sets.
 #pragma once
 
 #include <immintrin.h>

@@ -1,4 +1,4 @@
-// The matrix product.
+// Promised: the matrix product.
 #pragma once
 
 #include "blas/kernel/common/gemm/edge.hpp"
@@ -16,7 +16,10 @@ struct GemmFacts {
 
   static int kind() { return serv::cpuhasulx() != 0; }
   static constexpr idx min_m = 2, min_n = 2, min_k = 2;
-  static constexpr int version_set = 2 | 4 | 8 | 16 | 32 | 64 | 256, ext_factor = 2;
+  static constexpr int version_set = packing::PackBoth | packing::PackA | packing::GivenAPackB |
+                                     packing::GivenA | packing::GivenB | packing::GivenBoth |
+                                     packing::PackBInStrips;
+  static constexpr int ext_factor = 2;
   static constexpr Areas areas{.spare = 4096};
   static idx depth(idx k) { return block_depth(k, 256, kr); }
   static void propose(idx, idx n, idx k, GemmDescriptor& desc) {
@@ -53,7 +56,9 @@ struct OvkFacts : GemmFacts {
   using Extended = OvkFacts;
 
   static constexpr idx min_m = 4, min_n = 4, min_k = 4;
-  static constexpr int version_set = 2 | 4 | 8 | 16 | 32 | 64, ext_factor = 1;
+  static constexpr int version_set = packing::PackBoth | packing::PackA | packing::GivenAPackB |
+                                     packing::GivenA | packing::GivenB | packing::GivenBoth;
+  static constexpr int ext_factor = 1;
   static void propose(idx, idx n, idx k, GemmDescriptor& desc) {
     set_if_zero(desc.mb, cache_at_most(2, 3 << 20) ? 448 : 1000);
     set_if_zero(desc.nb, round_up(min(max(n, nr), widest), nr));

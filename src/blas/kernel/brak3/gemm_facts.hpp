@@ -1,4 +1,4 @@
-// The matrix product.
+// Promised: the matrix product.
 #pragma once
 
 #include "blas/kernel/brak3/gemm_four.hpp"
@@ -17,7 +17,9 @@ struct GemmFacts {
 
   static int kind() { return serv::get_microarchitecture() == 66; }
   static constexpr idx min_m = 4, min_n = 4, min_k = 4;
-  static constexpr int version_set = 2 | 4 | 8 | 16 | 32 | 64, ext_factor = 1;
+  static constexpr int version_set = packing::PackBoth | packing::PackA | packing::GivenAPackB |
+                                     packing::GivenA | packing::GivenB | packing::GivenBoth;
+  static constexpr int ext_factor = 1;
   static constexpr Areas areas{.spare = 512};
   static idx depth(idx k) { return block_depth(k, 256, kr); }
   static void propose(idx, idx n, idx k, GemmDescriptor& desc) {

@@ -1,4 +1,4 @@
-// How the vector routines of def differ from those of other sets.
+// Promised: how the vector routines of def differ from those of other sets.
 #pragma once
 
 #include "blas/kernel/common/level1/facts.hpp"

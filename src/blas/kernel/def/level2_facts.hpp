@@ -1,4 +1,4 @@
-// How level 2 of def adds where it differs from most sets.
+// Promised: how level 2 of def adds where it differs from most sets.
 #pragma once
 
 #include "blas/kernel/common/level2/facts.hpp"

@@ -1,4 +1,4 @@
-// The matrix product.
+// Promised: the matrix product.
 #pragma once
 
 #include "blas/kernel/common/gemm/in_turn.hpp"

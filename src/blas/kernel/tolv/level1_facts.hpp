@@ -1,4 +1,4 @@
-// How the vector routines of tolv differ from those of other sets.
+// Promised: how the vector routines of tolv differ from those of other sets.
 #pragma once
 
 #include "blas/kernel/common/level1/facts.hpp"

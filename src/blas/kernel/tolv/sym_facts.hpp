@@ -1,4 +1,4 @@
-// Symmetric products and updates.
+// Promised: symmetric products and updates.
 #pragma once
 
 #include "blas/kernel/common/level3/sym_kinds.hpp"

@@ -1,4 +1,4 @@
-// Triangular solves and products.
+// Promised: triangular solves and products.
 #pragma once
 
 #include "blas/kernel/common/level3/tri_rules.hpp"

@@ -85,8 +85,7 @@ bool factor_leading(CholeskyFactorization& cholesky, char uplo, idx n) {
   if (n < ask(Crossover)) return cholesky.factor_silently({0, n});
   const idx threads = serv::get_max_threads(), nb = ask(BlockSize, threads);
   if (threads <= 1 || nb <= 1 || nb >= n) return cholesky.factor({0, n}, {});
-  constexpr idx widest_group = -3;
-  Tiles tiles(cholesky, n, nb, threads, ask(BlockSize, threads, widest_group));
+  Tiles tiles(cholesky, n, nb, threads, ask(BlockSize, threads, WidestGroup));
   if (!tiles) return cholesky.factor({0, n}, {});
   if (!factor_leading(cholesky, uplo, tiles.leading())) return false;
   return n < worth_a_team ? tiles.factor_alone() : tiles.factor_on_a_team(threads);

@@ -1,4 +1,4 @@
-// The tuning tables of the hybrid factorizations.
+// Promised: the tuning tables of the hybrid factorizations.
 #include <initializer_list>
 #include <limits>
 

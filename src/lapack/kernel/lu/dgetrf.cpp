@@ -54,8 +54,8 @@ bool in_lockstep(LuFactorization& lu, idx threads, Worker caller, idx offset = 0
 bool factor(LuFactorization& lu) {
   const idx threads = lu.n > ask(lu, Crossover, ' ') ? serv::get_max_threads() : 1;
   if (threads <= 1) return as_one_block(lu, {});
-  // Where the tuning asks for lockstep, a wide matrix gets it and with it all reports from the calling
-  // thread.
+  // The queue is faster than lockstep, so it serves where the tuning asks for that, too. Not for m < n: there
+  // it would report at other columns, and from other threads.
   const bool lockstep = lu.n <= ask(lu, Crossover, ' ', threads);
   if (lockstep && lu.m < lu.n) return in_lockstep(lu, threads, {});
   const idx steps = min(lu.m, lu.n);

@@ -1,4 +1,4 @@
-// The block sizes of the blocked routines.
+// Promised: the block sizes of the blocked routines. Work areas and reports follow them.
 #include <bit>
 
 #include "lapack/kernel/tuning/query.hpp"
@@ -152,7 +152,7 @@ idx general(const Query& q) {
   return 1;
 }
 
-// n1 order, n2 threads; n3 = -2 and -3 ask for the two task sizes of the threaded factorization.
+// n1 order, n2 threads; n3 may be a CholeskyAsk.
 idx potrf(const Query& q) {
   const idx n = q.n1, threads = q.n2;
   const idx block =
@@ -171,8 +171,8 @@ idx potrf(const Query& q) {
           : by(n,
                {{199, 24}, {399, 32}, {749, 40}, {1299, 48}, {1849, 56}, {2999, 64}, {6999, 80}, {15999, 96}},
                224);
-  if (q.n3 == -2) return n <= 1949 || threads <= 1 ? n : max(8, n / ((threads + 1) * block));
-  if (q.n3 == -3) return q.cpu.path >= Code::Brak3 || threads <= 8 ? n : 384;
+  if (q.n3 == TaskSize) return n <= 1949 || threads <= 1 ? n : max(8, n / ((threads + 1) * block));
+  if (q.n3 == WidestGroup) return q.cpu.path >= Code::Brak3 || threads <= 8 ? n : 384;
   return block;
 }
 

@@ -1,4 +1,4 @@
-// Where a blocked or threaded algorithm starts to pay.
+// Promised: where a blocked or threaded algorithm begins.
 #include <cmath>
 
 #include "lapack/kernel/tuning/query.hpp"

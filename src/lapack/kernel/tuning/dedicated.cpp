@@ -1,4 +1,4 @@
-// Block sizes of the four routines that have tables of their own, by threads and order.
+// Promised: block sizes of the four routines that have tables of their own, by threads and order.
 #include <limits>
 
 #include "lapack/kernel/tuning/query.hpp"

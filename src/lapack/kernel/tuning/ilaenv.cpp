@@ -1,3 +1,4 @@
+// Promised: every answer of ilaenv and iparmq.
 #include <cmath>
 
 #include "lapack/kernel/tuning/query.hpp"

@@ -1,5 +1,5 @@
-// The two parameters of the task queue of the threaded LU factorization: how many panels in a row a thread
-// owns, and how many of the last ones belong to all threads.
+// Promised: the two parameters of the task queue of the threaded LU factorization, which are how many panels
+// in a row a thread owns, and how many of the last ones belong to all threads.
 #include "lapack/kernel/tuning/query.hpp"
 
 namespace lapack::tuning {

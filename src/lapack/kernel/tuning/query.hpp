@@ -30,7 +30,7 @@ consteval std::uint32_t operator""_w(const char* letters, std::size_t n) {
 }
 
 struct Query {
-  char precision;           // S, D, C or Z
+  char precision;           // S or D, for complex matrices C or Z; D and Z are the double ones
   std::uint32_t matrix;     // "GE"_w
   std::uint32_t operation;  // "TRF"_w
   char option;

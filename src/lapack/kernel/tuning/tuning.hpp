@@ -22,6 +22,9 @@ enum Ask : idx {
   CodePath = 19,
 };
 
+// What the block size of "DPOTRF" can be asked for instead, in the place of n3.
+enum CholeskyAsk : idx { TaskSize = -2, WidestGroup = -3 };
+
 // The name is read as six characters. Only the first option letter counts.
 idx ilaenv(idx ask, const char* name, char option, idx n1, idx n2 = -1, idx n3 = -1, idx n4 = -1);
 // What of it belongs to the multishift QR algorithm on the rows ilo to ihi.

@@ -9,7 +9,7 @@
 
 namespace {
 
-// How a product is cut. Sums of their own meet at the cuts, so these are part of the result.
+// Promised: how a product is cut. Sums of their own meet at the cuts.
 struct Cuts {
   idx rows, columns;         // the tiles take whole multiples of these
   idx depth;                 // of a block

@@ -1,4 +1,4 @@
-// What the vector routines of several kernel sets have in common. Each set's level1_facts.hpp picks one of
+// Promised: what the vector routines of several sets have in common. Each set's level1_facts.hpp picks one of
 // these lists and states what it does otherwise. reduction.hpp explains how the orders are written.
 #pragma once
 

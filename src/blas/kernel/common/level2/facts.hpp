@@ -1,4 +1,4 @@
-// How most kernel sets add in the routines of triangular, symmetric and band matrices. A set's
+// Promised: how most kernel sets add in the routines of triangular, symmetric and band matrices. A set's
 // level2_facts.hpp repeats only the facts that are different there.
 #pragma once
 

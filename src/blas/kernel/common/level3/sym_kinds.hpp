@@ -1,5 +1,5 @@
-// What the facts of a kernel set say about its symmetric products and updates. A set names its kind and lists
-// what it does differently.
+// Promised: what the facts of a set say about its symmetric products and updates. A set names its kind and
+// lists what it does differently.
 #pragma once
 
 #include <stdint.h>

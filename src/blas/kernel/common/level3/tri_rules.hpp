@@ -1,5 +1,5 @@
 // The words in which a set states how it solves and multiplies with a triangle, and what several sets share.
-// All of it but `order_on_stack` shows in the last bits of a result.
+// All of it but `order_on_stack` is promised.
 #pragma once
 
 #include "base/views.hpp"
