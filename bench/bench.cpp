@@ -108,7 +108,10 @@ class Timed {
       routine_.call(problem);
     }
     time += now() - start;
-    if (info != 0) std::printf("The call failed with INFO = %d.\n", info), std::exit(1);
+    if (info != 0) {
+      std::printf("The call failed with INFO = %d.\n", info);
+      std::exit(1);
+    }
     return time;
   }
 
@@ -180,8 +183,10 @@ int main(int argc, char** argv) {
   const Routine& routine = routines().at(words[0]);
   const std::vector<int> threads = numbers(options["--threads"], ',');
   const Isa isa = choose(options["--set"]), limit_isa = words[0] == "xdgemm_bdz" ? Isa::Avx2 : isa;
-  if (!runs_here(isa) || !runs_here(limit_isa))
-    return std::puts("This processor lacks those instructions."), 1;
+  if (!runs_here(isa) || !runs_here(limit_isa)) {
+    std::puts("This processor lacks those instructions.");
+    return 1;
+  }
 
   bool first = true;
   for (const std::string& text : std::vector(words.begin() + 1, words.end())) {

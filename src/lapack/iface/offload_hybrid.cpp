@@ -58,14 +58,19 @@ idx create(idx m, idx n, idx lda, idx nb, const char* routine, idx threads, Cont
   Tuning tuning{};
   tuning.nb = max(1, nb);
   Context* dag = new (memory) Context(max(1, m), n, lda, tuning, by_tiles);
-  if (!*dag) return destroy(dag), NoHostMemory;
+  if (!*dag) {
+    destroy(dag);
+    return NoHostMemory;
+  }
   dag->routine_name = routine, dag->thread_count = threads;
-  return *result = dag, 0;
+  *result = dag;
+  return 0;
 }
 
 template <class Body>
 idx locked(Body body) {
-  return scheduling(body), 0;
+  scheduling(body);
+  return 0;
 }
 
 idx status_of(bool sent) { return sent ? 0 : idx{SendFailed}; }
@@ -95,7 +100,9 @@ EXPORT void jorv_lapack_ao_DAG_deallocate(Context* dag) { destroy(dag); }
 
 EXPORT idx jorv_lapack_ao_TaskInit(ao_task** task) {
   void* memory = serv::malloc(sizeof(ao_task), 64);
-  return memory ? (*task = new (memory) ao_task, 0) : idx{NoHostMemory};
+  if (!memory) return NoHostMemory;
+  *task = new (memory) ao_task;
+  return 0;
 }
 ALSO(jorv_lapack_ao_TaskInit_cholesky, jorv_lapack_ao_TaskInit)
 EXPORT void jorv_lapack_ao_Task_deallocate(ao_task* task) { destroy(task); }

@@ -257,7 +257,10 @@ Info dlasd4(idx n, idx i, CArray d, CArray z, DArray delta, double rho, double& 
     delta(1) = sum(1) = 1;
     return 0;
   }
-  if (n == 2) return lapack::dlasd5(i, d, z, delta, rho, sigma, sum), 0;
+  if (n == 2) {
+    lapack::dlasd5(i, d, z, delta, rho, sigma, sum);
+    return 0;
+  }
   Equation f{n, d, z, delta, sum, 1 / rho};
   const Info info = i == n ? largest_root(f, rho) : InnerRoot(f, i).find();
   sigma = f.sigma;

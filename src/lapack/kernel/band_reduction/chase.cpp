@@ -60,7 +60,8 @@ struct Chase {
     ps::reflect_bulge(length, row - column - 1, min(kd, n - row + 1 - length), tau, v, a.from(row, row),
                       work);
     keep(sweep, row, length, tau, v);
-    v(1) = beta, std::fill_n(&v(2), length - 1, 0.0);
+    v(1) = beta;
+    std::fill_n(&v(2), length - 1, 0.0);
   }
 
   // The sweeps go in groups to whoever is free. A thread runs its group as a staircase, each sweep two steps
@@ -109,7 +110,8 @@ struct Chase {
       for (const Span sweeps : Steps{{1, n - 2}, kd}) {
         sweep(sweeps, [&](idx sweep, idx row, idx length, double factor, CArray x) {
           const idx p = row - sweeps.from;
-          tau(p) = factor, blas::xdcopy(length, x, v.down(p, sweep - sweeps.from + 1));
+          tau(p) = factor;
+          blas::xdcopy(length, x, v.down(p, sweep - sweeps.from + 1));
         });
         Layers{n, n - sweeps.from, kd, &v(1, kd + 1)}.multiply(parts, helpers, tau, v,
                                                                q.from(1, sweeps.from + 1));

@@ -14,7 +14,8 @@ idx spell_out(Uplo uplo, idx m, idx nb, idx step, CMat a, DMat v) {
   const idx k = uplo == Lower ? 1 + step : nb - step, unit = uplo == Lower ? 1 + step : m - step;
   const idx tail = uplo == Lower ? unit + 1 : 1, zeros = uplo == Lower ? 1 : unit + 1;
   std::fill_n(&v(zeros, k), step, 0.0);
-  v(unit, k) = 1, blas::xdcopy(m - step - 1, a.down(tail, k), v.down(tail, k));
+  v(unit, k) = 1;
+  blas::xdcopy(m - step - 1, a.down(tail, k), v.down(tail, k));
   return k;
 }
 

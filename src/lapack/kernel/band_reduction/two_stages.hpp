@@ -57,7 +57,10 @@ struct TwoStageProblem {
   template <class MakeRest>
   Info solve(MakeRest make_rest) const {
     const double best = best_work_of_dsyrdb(!is(jobz, 'N'), n, kd);
-    if (lwork == -1 || has_nothing_to_do()) return work(1) = lwork == -1 ? best : 1, 0;
+    if (lwork == -1 || has_nothing_to_do()) {
+      work(1) = lwork == -1 ? best : 1;
+      return 0;
+    }
     const idx width = panel_width();
     {
       auto rest = make_rest();
@@ -65,7 +68,9 @@ struct TwoStageProblem {
       for (idx done = 0; done < n - kd - 1; done += width) {
         const BandPanel p = panel(done);
         factor(p, buffer.get());
-        rest.multiply(p), correct(p), rest.update(p);
+        rest.multiply(p);
+        correct(p);
+        rest.update(p);
         rest.fetch(p, done + width < n - kd - 1 ? width : p.m);
       }
     }

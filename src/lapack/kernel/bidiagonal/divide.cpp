@@ -47,7 +47,10 @@ void sort_values(idx n, DArray d, Array<idx> exchanges) {
 Info with_vectors(bool lower, idx n, idx leaf, DArray d, DArray e, DMat u, DMat vt, DArray work,
                   Array<idx> iwork) {
   const DArray c = work, s = work.from(n);
-  if (lower) change_sides(n, 0, d, e, c, s), work = work.from(2 * n - 1);
+  if (lower) {
+    change_sides(n, 0, d, e, c, s);
+    work = work.from(2 * n - 1);
+  }
   dlaset('A', n, n, 0, 1, u), dlaset('A', n, n, 0, 1, vt);
   const auto solve = [&](idx i, idx size) {
     return dlasd0(size, 0, d.from(i), e.from(i), u.from(i, i), vt.from(i, i), leaf, iwork, work);

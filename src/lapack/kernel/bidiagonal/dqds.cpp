@@ -107,7 +107,10 @@ struct Iteration {
       if (sigma < 0) return 1;
       begin_block();
       for (idx steps = steps_per_row * (n0 - i0 + 1); i0 <= n0; --steps) {
-        if (steps == 0) return give_back(), 2;
+        if (steps == 0) {
+          give_back();
+          return 2;
+        }
         idx more = 0;
         dlasq3(i0, n0, z, pp, dmin, sigma, low, qmax, failures, transforms, more, true, type, dmin1, dmin2,
                dn, dn1, dn2, g, tau);
@@ -128,7 +131,11 @@ struct Iteration {
       qmax = max(qmax, now.q(i0 - 1) + now.e(i0 - 1));
     }
     pp = 0;
-    if (n0 - i0 > 1 && least_is_near_the_top()) pp = 2, reverse(now, i0, n0), reverse(old, i0, n0);
+    if (n0 - i0 > 1 && least_is_near_the_top()) {
+      pp = 2;
+      reverse(now, i0, n0);
+      reverse(old, i0, n0);
+    }
     dmin = -max(0.0, qmin - 2 * std::sqrt(qmin) * std::sqrt(emax));
   }
 
@@ -181,7 +188,10 @@ struct Iteration {
   }
 };
 
-Info negative_entry(idx code) { return first_wrong("DLASQ2", {{true, 2}}), code; }
+Info negative_entry(idx code) {
+  first_wrong("DLASQ2", {{true, 2}});
+  return code;
+}
 
 }  // namespace
 
@@ -277,13 +287,19 @@ Info dlasq2(idx n, DArray z) { return dqds(n, z, 100); }
 
 Info dlasq1(idx n, DArray d, DArray e, DArray work) {
   if (Info bad = first_wrong("DLASQ1", {size(n, 2)})) return bad;
-  if (n == 2) return dlas2(d(1), e(1), d(2), d(2), d(1)), 0;
+  if (n == 2) {
+    dlas2(d(1), e(1), d(2), d(2), d(1));
+    return 0;
+  }
   Largest largest;
   for (idx k = 1; k < n; ++k) largest.take(std::fabs(e(k)));
   const bool diagonal = largest.value == 0;
   for (idx k = 1; k <= n; ++k) largest.take(d(k) = std::fabs(d(k)));
   if (diagonal) return dlasrt('D', n, d);
-  if (!std::isfinite(largest.value)) return xdlaset('A', n, 1, NAN, NAN, {d.p, n}), 0;
+  if (!std::isfinite(largest.value)) {
+    xdlaset('A', n, 1, NAN, NAN, {d.p, n});
+    return 0;
+  }
 
   // As large as the squares may be, so that the fewest of them underflow.
   const IntoRange scale(largest.value, 0x1p485, 0x1p485);

@@ -46,10 +46,14 @@ struct Shifts {
     const double b2 = std::sqrt(now.q(n0 - 1)) * std::sqrt(now.e(n0 - 2)), a = now.q(n0 - 1) + now.e(n0 - 1);
     const double gap2 = dmin2 - a - 0.25 * dmin2;
     const double gap1 = a - dn - (gap2 > 0 && gap2 > b2 ? b2 / gap2 * b2 : b1 + b2);
-    if (gap1 > 0 && gap1 > b1) return type = -2, max(dn - b1 / gap1 * b1, 0.5 * dmin);
+    if (gap1 > 0 && gap1 > b1) {
+      type = -2;
+      return max(dn - b1 / gap1 * b1, 0.5 * dmin);
+    }
     double shift = dn > b1 ? dn - b1 : 0;
     if (a > b1 + b2) shift = min(shift, a - (b1 + b2));
-    return type = -3, max(shift, third * dmin);
+    type = -3;
+    return max(shift, third * dmin);
   }
 
   Estimate none_deflated(double& g) const {
@@ -85,14 +89,22 @@ struct Shifts {
   }
 
   Estimate one_deflated() const {
-    if (dmin1 == dn1 && dmin2 == dn2) return type = -7, refined(dmin1, 0.5 * dmin2, true);
-    return type = -9, (dmin1 == dn1 ? 0.5 : 0.25) * dmin1;
+    if (dmin1 == dn1 && dmin2 == dn2) {
+      type = -7;
+      return refined(dmin1, 0.5 * dmin2, true);
+    }
+    type = -9;
+    return (dmin1 == dn1 ? 0.5 : 0.25) * dmin1;
   }
 
   Estimate two_deflated() const {
-    if (!(dmin2 == dn2 && 2 * now.e(n0 - 1) < now.q(n0 - 1))) return type = -11, 0.25 * dmin2;
+    if (!(dmin2 == dn2 && 2 * now.e(n0 - 1) < now.q(n0 - 1))) {
+      type = -11;
+      return 0.25 * dmin2;
+    }
     const double e = now.e(n0 - 2);
-    return type = -10, refined(dmin2, now.q(n0 - 1) + e - std::sqrt(now.q(n0 - 2)) * std::sqrt(e), false);
+    type = -10;
+    return refined(dmin2, now.q(n0 - 1) + e - std::sqrt(now.q(n0 - 2)) * std::sqrt(e), false);
   }
 };
 

@@ -193,7 +193,10 @@ Info dlalsd(char uplo, idx smlsiz, idx n, idx nrhs, DArray d, DArray e, DMat b, 
     dlasr('L', 'V', 'F', n, nrhs, work, work.from(n), b);
   }
   const double norm = dlanst('M', n, d, e);
-  if (norm == 0) return dlaset('A', n, nrhs, 0, 0, b), 0;
+  if (norm == 0) {
+    dlaset('A', n, nrhs, 0, 0, b);
+    return 0;
+  }
   if (n == 1) {
     for (idx j = 1; j <= nrhs; ++j) b(1, j) /= d(1);
     d(1) = norm, rank = 1;
@@ -204,7 +207,8 @@ Info dlalsd(char uplo, idx smlsiz, idx n, idx nrhs, DArray d, DArray e, DMat b, 
   const Problem problem{n, nrhs, d, e, b, rcond <= 0 || rcond >= 1 ? eps : rcond, rank};
   if (Info failure = n <= smlsiz ? problem.solve_small(work) : problem.solve_large(smlsiz, work, iwork))
     return failure;
-  scale.undo(n, d), scale.apply(n, nrhs, b);
+  scale.undo(n, d);
+  scale.apply(n, nrhs, b);
   return dlasrt('D', n, d);
 }
 

@@ -72,10 +72,16 @@ struct Chase {
   // Clears an e whose loss changes no singular value by more than tol of itself. If there is none, `least`
   // estimates the least value.
   bool deflates(double& least) const {
-    if (std::fabs(e(n)) <= tol * std::fabs(d(n + 1))) return e(n) = 0, true;
+    if (std::fabs(e(n)) <= tol * std::fabs(d(n + 1))) {
+      e(n) = 0;
+      return true;
+    }
     double mu = least = std::fabs(d(1));
     for (idx k = 1; k <= n; ++k) {
-      if (std::fabs(e(k)) <= tol * mu) return e(k) = 0, true;
+      if (std::fabs(e(k)) <= tol * mu) {
+        e(k) = 0;
+        return true;
+      }
       mu = std::fabs(d(k + 1)) * (mu / (mu + std::fabs(e(k))));
       least = min(least, mu);
     }

@@ -68,9 +68,14 @@ void bound_projections(const TwoPencils& p, DArray work, double& pl, double& pr)
 double separation(const TwoPencils& p, bool one_norm, DArray work, Array<idx> iwork) {
   const idx unknowns = 2 * p.m * p.n;
   double scale = 1, dif = 0;
-  if (!one_norm) return p.estimate(1, {work.p, p.m}, {work.p + p.m * p.n, p.m}, dif), dif;
-  const double estimate = estimate_norm(unknowns, work.from(unknowns + 1), work, iwork,
-                                        [&](Op op) { return scale = solve_in(p, op, work), true; });
+  if (!one_norm) {
+    p.estimate(1, {work.p, p.m}, {work.p + p.m * p.n, p.m}, dif);
+    return dif;
+  }
+  const double estimate = estimate_norm(unknowns, work.from(unknowns + 1), work, iwork, [&](Op op) {
+    scale = solve_in(p, op, work);
+    return true;
+  });
   return scale / estimate;
 }
 

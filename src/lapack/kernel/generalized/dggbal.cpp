@@ -53,9 +53,15 @@ struct Balancing {
 
   void permute() {
     for (idx i = last; i >= 1 && last > 1; --i)
-      if (const idx j = only_entry(row(i))) bring(i, j, last), i = last--;
+      if (const idx j = only_entry(row(i))) {
+        bring(i, j, last);
+        i = last--;
+      }
     for (idx j = first; j <= last && first < last; ++j)
-      if (const idx i = only_entry(column(j))) bring(i, j, first), j = first++;
+      if (const idx i = only_entry(column(j))) {
+        bring(i, j, first);
+        j = first++;
+      }
   }
 
   // The unknowns of the rows, or of the columns, from the first of the active block on.

@@ -199,7 +199,8 @@ Info dgegs(char jobvsl, char jobvsr, idx n, DMat a, DMat b, DArray alphar, DArra
   if (lwork == -1 || n == 0) {
     const idx nb = max(max(ilaenv(BlockSize, "DGEQRF", ' ', n, n), ilaenv(BlockSize, "DORMQR", ' ', n, n, n)),
                        ilaenv(BlockSize, "DORGQR", ' ', n, n, n));
-    return work(1) = double(max<idx>(1, n * (nb + 3))), 0;
+    work(1) = double(max<idx>(1, n * (nb + 3)));
+    return 0;
   }
 
   Eigenproblem problem{is(jobvsl, 'V'),

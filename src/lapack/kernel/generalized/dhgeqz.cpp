@@ -68,7 +68,10 @@ struct Iteration {
     for (idx pass = 0; last >= ilo; ++pass) {
       if (pass == most_passes) return last;
       if (const idx first = split(); first < last) step({first, last});
-      else take_real(last), deflate(1);
+      else {
+        take_real(last);
+        deflate(1);
+      }
     }
     for (idx j = 1; j < ilo; ++j) take_real(j);
     return 0;
@@ -139,7 +142,10 @@ struct Iteration {
   // T.
   idx split() {
     if (splits_above(last)) return last;
-    if (std::abs(t(last, last)) <= t_tolerance) return t(last, last) = 0, split_off_infinity();
+    if (std::abs(t(last, last)) <= t_tolerance) {
+      t(last, last) = 0;
+      return split_off_infinity();
+    }
     for (idx j = last - 1;; --j) {
       const bool at_top = splits_above(j);
       if (std::abs(t(j, j)) < t_tolerance) {

@@ -86,7 +86,10 @@ struct Equations : TwoPencils {
     ++systems;
   }
 
-  Info run() { return solve_by_halves(*this, {1, m}, {1, n}), perturbed; }
+  Info run() {
+    solve_by_halves(*this, {1, m}, {1, n});
+    return perturbed;
+  }
 };
 
 Info check(std::string_view name, char trans, idx ijob, idx last_job, const TwoPencils& p, CMat c, CMat f) {
@@ -209,7 +212,10 @@ Info dtgsyl(char trans, idx ijob, idx m, idx n, CMat a, CMat b, DMat c, CMat d, 
   work(1) = double(least);
   if (Info bad = first_wrong("DTGSYL", {enough(lwork, least, 20)})) return bad;
   if (lwork == -1) return 0;
-  if (job > 2) return scale = 1, pencils.estimate(job - 2, c, f, dif);
+  if (job > 2) {
+    scale = 1;
+    return pencils.estimate(job - 2, c, f, dif);
+  }
   if (job > 0) pencils.estimate(job, {work.p, m}, {work.p + m * n, m}, dif);
   work(1) = double(least);
   return pencils.solve(as<Op>(trans), c, f, scale);

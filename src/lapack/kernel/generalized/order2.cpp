@@ -49,8 +49,16 @@ struct Pencil2 {
   DMat a, b;
   Turn left = rotation(1, 1, 0), right = left;
 
-  void turn_left(Turn turn) { left = turn, turn_rows(turn, a, {1, 2}), turn_rows(turn, b, {1, 2}); }
-  void turn_right(Turn turn) { right = turn, turn_columns(turn, a, {1, 2}), turn_columns(turn, b, {1, 2}); }
+  void turn_left(Turn turn) {
+    left = turn;
+    turn_rows(turn, a, {1, 2});
+    turn_rows(turn, b, {1, 2});
+  }
+  void turn_right(Turn turn) {
+    right = turn;
+    turn_columns(turn, a, {1, 2});
+    turn_columns(turn, b, {1, 2});
+  }
   void clear_below(double x, double y) { turn_left(rotation_onto_first(1, x, y)); }
   void clear_left(double x, double y) { turn_right(rotation_onto_second(1, x, y)); }
 

@@ -153,7 +153,10 @@ Info dtgex2(bool wantq, bool wantz, idx n, DMat a, DMat b, DMat q, DMat z, idx j
             DArray work, idx lwork) {
   if (n <= 1 || n1 <= 0 || n2 <= 0 || n1 > n || j1 + n1 > n) return 0;
   const idx m = n1 + n2;
-  if (const idx least = max(n * m, 2 * m * m); lwork < least) return work(1) = double(least), -16;
+  if (const idx least = max(n * m, 2 * m * m); lwork < least) {
+    work(1) = double(least);
+    return -16;
+  }
   const Small a_blocks = Small::of(m, a.from(j1, j1));
   const Small b_blocks = Small::of(m, [&](idx i, idx j) { return i <= j ? b.from(j1, j1)(i, j) : 0; });
   const Levels levels(a_blocks.norm(), b_blocks.norm());

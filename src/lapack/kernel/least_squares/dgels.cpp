@@ -20,7 +20,10 @@ Info dgels(char trans, idx m, idx n, idx nrhs, DMat a, DMat b, DArray work, idx 
   with_best(work, best);
   if (const Info wrong = first_wrong("DGELS ", {enough(lwork, max(1, k + max(k, nrhs)), 10)})) return wrong;
   if (lwork == -1) return 0;
-  if (k == 0 || nrhs == 0) return dlaset('A', order, nrhs, 0, 0, b), 0;
+  if (k == 0 || nrhs == 0) {
+    dlaset('A', order, nrhs, 0, 0, b);
+    return 0;
+  }
 
   ScaledProblem problem;
   if (const Info wrong = problem.scale("DGELS", 5, m, n, a, overdetermined ? order : k, nrhs, b))

@@ -61,7 +61,10 @@ struct Driver {
     if (const Info failed = factor()) return failed;
     const DArray of_q = work, of_z = work.from(k + 1), rest = work.from(2 * k + 1);
     rank = estimated_rank(k, a, rcond, of_z);
-    if (rank == 0) return dlaset('A', max(m, n), nrhs, 0, 0, b), 0;
+    if (rank == 0) {
+      dlaset('A', max(m, n), nrhs, 0, 0, b);
+      return 0;
+    }
 
     if (rank < n) lwork ? dtzrzf(rank, n, a, of_z, rest, lwork - 2 * k) : dtzrqf(rank, n, a, of_z);
     lwork ? ao_dormqr('L', 'T', m, nrhs, k, a, of_q, b, rest, lwork - 2 * k)
@@ -101,7 +104,10 @@ Info dgelsy(idx m, idx n, idx nrhs, DMat a, DMat b, Array<idx> jpvt, double rcon
   // The least work area is too short for the pivoting.
   const idx lacking = !nothing && lwork - k < 3 * n + 1 ? 3 * n + 1 : 0;
   const Scratch<double> own(lacking);
-  if (lacking && !own) return serv::report(serv::xerbla, "DGELSY", serv::not_enough_memory), no_memory;
+  if (lacking && !own) {
+    serv::report(serv::xerbla, "DGELSY", serv::not_enough_memory);
+    return no_memory;
+  }
   const auto factor = [&] {
     return dgeqp3(m, n, a, jpvt, work, own ? own.get() : work.from(k + 1), own ? lacking : lwork - k);
   };

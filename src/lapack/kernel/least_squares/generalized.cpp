@@ -36,7 +36,8 @@ DMat column(idx n, DArray x) { return {x.p, max(1, n)}; }
 // x := inv(R) x, and a copy of it; false if R is singular.
 bool solve(idx n, CMat r, DArray x, DArray copy) {
   if (n > 0 && dtrtrs('U', 'N', 'N', n, 1, r, column(n, x)) != 0) return false;
-  return blas::xdcopy(n, x, copy), true;
+  blas::xdcopy(n, x, copy);
+  return true;
 }
 
 }  // namespace

@@ -19,7 +19,10 @@ struct ScaledProblem {
     const double norm_a = dlange('M', m, n, a, {});
     if (!std::isfinite(norm_a)) return first_wrong(name, {{true, position}});
     (of_a = {norm_a, least}).apply(m, n, a);
-    if (solved()) return dlaset('A', max(m, n), nrhs, 0, 0, b), 0;
+    if (solved()) {
+      dlaset('A', max(m, n), nrhs, 0, 0, b);
+      return 0;
+    }
     const double norm_b = dlange('M', rows, nrhs, b, {});
     if (std::isnan(norm_b)) return first_wrong(name, {{true, position + 2}});
     (of_b = {norm_b, least}).apply(rows, nrhs, b);

@@ -36,7 +36,12 @@ struct Intervals {
     if (count == counts(i, 2)) ends(i, 2) = x;
     else if (count == counts(i, 1)) ends(i, 1) = x;
     else if (last >= ends.ld) return false;
-    else ++last, set(last, 1, x, count), set(last, 2, ends(i, 2), counts(i, 2)), set(i, 2, x, count);
+    else {
+      ++last;
+      set(last, 1, x, count);
+      set(last, 2, ends(i, 2), counts(i, 2));
+      set(i, 2, x, count);
+    }
     return true;
   }
   void retire(double abstol, double reltol) {
@@ -85,14 +90,19 @@ struct Search {
     const double x = d(row) - pivmin;
     below_range += range.left >= x, up_to_range_end += range.right >= x;
     if (wanted.range != 'A' && !(range.left < x && x <= range.right)) return;
-    ++m, w(m) = d(row), iblock(m) = block, rules.found(m, 1, 0);
+    ++m;
+    w(m) = d(row), iblock(m) = block;
+    rules.found(m, 1, 0);
   }
 
   idx bisect(idx block, idx first, idx order) {
     Interval bounds = rules.block(first, first + order - 1);
     const double abstol = rules.abstol(bounds.magnitude());
     if (wanted.range != 'A') {
-      if (bounds.right <= range.left) return below_range += order, up_to_range_end += order, 0;
+      if (bounds.right <= range.left) {
+        below_range += order, up_to_range_end += order;
+        return 0;
+      }
       bounds = {max(bounds.left, range.left), min(bounds.right, range.right)};
       if (bounds.left >= bounds.right) return 0;
     }
@@ -141,7 +151,10 @@ struct Search {
     discard(low, -1, inner.left, false), discard(high, 1, inner.right, Rules::strict);
     idx kept = 0;
     for (idx i = 1; i <= m; ++i)
-      if (iblock(i) != 0) w(++kept) = w(i), exchange(kept, i);
+      if (iblock(i) != 0) {
+        w(++kept) = w(i);
+        exchange(kept, i);
+      }
     m = kept;
     return low >= 0 && high >= 0;
   }

@@ -76,7 +76,9 @@ struct Root {
       definite &= side * pivot(i) >= 0;
     }
     if (!(growth.value <= 64 * diameter) || (by_dqds && !definite)) return false;
-    blas::xdcopy(n, pivot, d), blas::xdcopy(n - 1, l, e), e(n) = sigma;
+    blas::xdcopy(n, pivot, d);
+    blas::xdcopy(n - 1, l, e);
+    e(n) = sigma;
     return true;
   }
 
@@ -119,7 +121,10 @@ struct Root {
   }
 
   idx solve(double rtol1, double rtol2) {
-    if (!by_dqds) find_gaps(), find_last_gap();
+    if (!by_dqds) {
+      find_gaps();
+      find_last_gap();
+    }
     if (!choose_shift()) return -1;
     if (!represent()) return 2;
     if (wanted > 1) perturb();

@@ -59,7 +59,9 @@ struct Tree {
   }
   void enter_child(idx first, idx last) {
     const DMat place = parking(first);
-    blas::xdcopy(n, place.down(1, 1), d), blas::xdcopy(n - 1, place.down(1, 2), l), sigma = place(n, 2);
+    blas::xdcopy(n, place.down(1, 1), d);
+    blas::xdcopy(n - 1, place.down(1, 2), l);
+    sigma = place(n, 2);
     xdlaset('A', n, 2, 0, 0, place);
     find_products();
     refine(first, last, rtol1, rtol2);
@@ -86,7 +88,10 @@ struct Tree {
     // An unwanted neighbour may be as close as it likes, and the iteration could take its twist.
     bool bisect = (k == 1 && offset > 0) || (k == m && offset + m < n), corrected = false, last = false;
     for (int step = 1;; ++step) {
-      if (bisect) refine(k, k, 0, FullAccuracy, x.twist), lambda = shifted(k), x.twist = 0, last = true;
+      if (bisect) {
+        refine(k, k, 0, FullAccuracy, x.twist);
+        lambda = shifted(k), x.twist = 0, last = true;
+      }
       solve(k, lambda, gaptol, x);
       if (step == 1 || x.residual < best_residual) best_residual = x.residual, best = lambda;
       if (last || !(x.residual > good && fabs(x.correction) > FullAccuracy * fabs(lambda))) break;

@@ -112,7 +112,10 @@ Info dlagtf(idx n, DArray a, double lambda, DArray b, DArray c, double tol, DArr
   if (Info bad = first_wrong("DLAGTF", {size(n, 1)})) return bad;
   if (n == 0) return 0;
   a(1) -= lambda;
-  if (n == 1) return in(1) = a(1) == 0, 0;
+  if (n == 1) {
+    in(1) = a(1) == 0;
+    return 0;
+  }
   tol = max(tol, eps);
   idx small = 0;
   // Each candidate for a pivot is measured against the rest of its row.
@@ -177,7 +180,10 @@ Info dstein(idx n, CArray d, CArray e, idx m, CArray w, Array<const idx> iblock,
     if (Info bad = first_wrong(
             "DSTEIN", {{iblock(j) < iblock(j - 1), 6}, {iblock(j) == iblock(j - 1) && w(j) < w(j - 1), 5}}))
       return bad;
-  if (n == 1 && m == 1) return z(1, 1) = 1, 0;
+  if (n == 1 && m == 1) {
+    z(1, 1) = 1;
+    return 0;
+  }
   if (Info bad = first_wrong("DSTEIN", {{m > 0 && iblock(1) < 1, 6}})) return bad;  // a failure of dstebz
 
   idx seed[]{1, 1, 1, 1}, failures = 0;

@@ -95,7 +95,8 @@ struct Child {
     for (idx i = 1; i <= n; ++i) {
       double pivot = parent_d(i) + s;
       if (fabs(pivot) < pivmin) pivot = -pivmin, broken = true;
-      d(i) = pivot, largest.take(fabs(pivot));
+      d(i) = pivot;
+      largest.take(fabs(pivot));
       if (i < n) l(i) = ld(i) / pivot, s = s * parent_l(i) * l(i) - sigma;
     }
     growth = largest.value, broken |= growth != growth;
@@ -157,7 +158,8 @@ Info dlarrf(idx n, CArray d, CArray l, CArray ld, idx first, idx last, CArray w,
               work.from(n + 1)};
   const auto take = [&](const Child& child) {
     if (&child == &right) blas::xdcopy(n, right.d, dplus), blas::xdcopy(n - 1, right.l, lplus);
-    return sigma = child.sigma, 0;
+    sigma = child.sigma;
+    return 0;
   };
   // A small matrix must not be allowed more growth, for its size, than one of diameter 1.
   const double hopeless = (n - 1) * gap / (max(1., spdiam) * 0x1p-26);

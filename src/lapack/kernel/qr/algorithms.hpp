@@ -66,6 +66,9 @@ void apply_steps(Side side, Op trans, Reflectors h, Span steps, CMat t, Span lin
                  Products products);
 
 // Leaves the best length of a work area in its first element.
-inline Info with_best(DArray work, idx best) { return work(1) = double(best), 0; }
+inline Info with_best(DArray work, idx best) {
+  work(1) = double(best);
+  return 0;
+}
 
 }  // namespace lapack

@@ -115,7 +115,8 @@ struct Product {
 
   Info unblocked(DArray work) const {
     if (const Info wrong = check(-1)) return wrong;
-    return apply_unblocked(as<Side>(side), op(), {form, order(), k, a}, tau, length(), c, work), 0;
+    apply_unblocked(as<Side>(side), op(), {form, order(), k, a}, tau, length(), c, work);
+    return 0;
   }
 };
 

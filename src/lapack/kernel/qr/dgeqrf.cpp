@@ -16,7 +16,8 @@ Info check(const char* name, Form form, idx m, idx n, DMat a, idx lwork, serv::X
 Info unblocked(const char* name, Form form, idx m, idx n, DMat a, DArray tau, DArray work) {
   if (const Info wrong = check(name, form, m, n, a, -1, serv::xerbla)) return wrong;
   Progress none;
-  return factor_unblocked(form, form.order(m, n), form.lines(m, n), a, tau, work, none), 0;
+  factor_unblocked(form, form.order(m, n), form.lines(m, n), a, tau, work, none);
+  return 0;
 }
 
 // The tuning of QR without look-ahead, for m, n > 0. Its blocks shrink with the matrix that is left.
@@ -63,7 +64,8 @@ Info mirrored(const char* name, Form form, idx m, idx n, DMat a, DArray tau, DAr
   if (factor_blocked(form, form.order(m, n), lines, a, tau, work, lwork, serv::get_max_threads(), progress) &&
       progress.tell(k))
     return with_best(work, blocks ? lines * tuned : lines);
-  return with_best(work, lines * tuned), stopped;
+  with_best(work, lines * tuned);
+  return stopped;
 }
 
 }  // namespace

@@ -139,7 +139,8 @@ Info checked_panel(Form form, idx m, idx n, DMat a, DArray tau, DMat t, DArray w
   if (m < 0 || n < 0 || a.ld < max(1, m)) return m < 0 ? -1 : n < 0 ? -2 : -4;
   if (m == 0 || n == 0) return 0;
   if (lwork == -1) return with_best(work, form.lines(m, n) * serv::get_max_threads());
-  return any_panel(form, form.order(m, n), form.lines(m, n), a, tau, t, serv::get_max_threads()), 0;
+  any_panel(form, form.order(m, n), form.lines(m, n), a, tau, t, serv::get_max_threads());
+  return 0;
 }
 
 }  // namespace
@@ -176,7 +177,8 @@ void factor_turned_panel(Form form, idx order, idx lines, DMat a, DArray tau, DM
 }
 
 Info dgeqrf_pf(idx m, idx n, DMat a, DArray tau, DMat t, DArray, double threshold) {
-  return factor_panel(m, n, a, tau, t, panel_threads(m, n, serv::get_max_threads()), threshold), 0;
+  factor_panel(m, n, a, tau, t, panel_threads(m, n, serv::get_max_threads()), threshold);
+  return 0;
 }
 void xdgeqrf_pf(idx m, idx n, DMat a, DArray tau, DMat t, double threshold) {
   factor_panel(m, n, a, tau, t, 1, threshold);

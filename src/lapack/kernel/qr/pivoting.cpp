@@ -40,7 +40,8 @@ struct Candidates {
     const double part = std::abs(a(row, j)) / length(j), left = max(0.0, (1 + part) * (1 - part));
     const double shrunk = length(j) / computed(j);
     if (left * shrunk * shrunk <= half_the_digits) return false;
-    return length(j) *= std::sqrt(left), true;
+    length(j) *= std::sqrt(left);
+    return true;
   }
 
   void measure(idx rows_done, idx j) const {

@@ -161,7 +161,8 @@ Info dopgtr(char uplo, idx n, CArray ap, CArray tau, DMat q, DArray work) {
     return wrong;
   if (n == 0) return 0;
   dppunpack(as<Uplo>(uplo), ap, n, 1, 1, n, n, q);
-  return generate_one_off(tridiagonal(uplo), n, q, tau, work, n - 1), 0;
+  generate_one_off(tridiagonal(uplo), n, q, tau, work, n - 1);
+  return 0;
 }
 
 Info errchk_dorghr(idx n, idx ilo, idx ihi, DMat a, CArray, DArray, idx lwork) {

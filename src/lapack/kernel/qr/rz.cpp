@@ -66,7 +66,8 @@ void dlatrz(idx m, idx n, idx l, DMat a, DArray tau, DArray work) {
 // Step i needs i - 1 elements of work, and those of tau are still free.
 Info dtzrqf(idx m, idx n, DMat a, DArray tau) {
   if (const Info wrong = check_trapezoid("DTZRQF", m, n, a)) return wrong;
-  return dlatrz(m, n, n - m, a, tau, tau), 0;
+  dlatrz(m, n, n - m, a, tau, tau);
+  return 0;
 }
 
 Info dtzrzf(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork) {
@@ -117,7 +118,10 @@ Info dormrz(char side, char trans, idx m, idx n, idx k, idx l, CMat a, CArray ta
 
   const bool pays = length > few_lines && k > 2;
   WorkArea memory(pays ? (nb + length) * nb : 0, work, lwork);
-  if (!pays || !memory) return dormr3(side, trans, m, n, k, l, a, tau, c, work), with_best(work, best);
+  if (!pays || !memory) {
+    dormr3(side, trans, m, n, k, l, a, tau, c, work);
+    return with_best(work, best);
+  }
   const DMat t{memory.take(nb * nb), nb}, w{memory.take(length * nb), length};
   const Blocks blocks{k, nb};
   for (idx b = 0; b < blocks.count(); ++b) {

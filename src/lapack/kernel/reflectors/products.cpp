@@ -32,7 +32,10 @@ CMat behind(Op op, CMat a, idx rows, idx columns) {
           blas::xdaxpy(rows.n, 1, sum(part).down(1, j), c.down(rows.from + 1, columns.from + j));
       };
       if (!sums_) {
-        for (idx rank = 0; rank < parts; ++rank) multiply({rank, parts}), add({rank, parts}, {0, columns.n});
+        for (idx rank = 0; rank < parts; ++rank) {
+          multiply({rank, parts});
+          add({rank, parts}, {0, columns.n});
+        }
         continue;
       }
       helpers.each(parts, multiply);

@@ -77,7 +77,11 @@ void dlarfp(idx n, double& alpha, DVec x, double& tau) {
 }
 
 void dlarfgn(idx n, double& alpha, DVec x, double& r, double& tau, idx unsafe) {
-  if (unsafe > 0) return dlarfg(n, alpha, x, tau), void(r = 1);
+  if (unsafe > 0) {
+    dlarfg(n, alpha, x, tau);
+    r = 1;
+    return;
+  }
   const double beta = -sign(dlapy2(std::sqrt(r), alpha), alpha);
   const double part = std::abs(beta) >= huge ? 0.5 : 1;  // of both, so that their difference is in range
   tau = (part * beta - part * alpha) / (part * beta);

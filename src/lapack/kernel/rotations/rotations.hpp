@@ -12,8 +12,14 @@ namespace lapack {
 // The rotation that turns (f, g) into (r, 0). For |f| > |g| the cosine is positive, else r is, unless f = 0.
 // It stands in the innermost loops of the QR iterations.
 inline void dlartg(double f, double g, double& c, double& s, double& r) {
-  if (g == 0) return c = 1, s = 0, void(r = f);
-  if (f == 0) return c = 0, s = 1, void(r = g);
+  if (g == 0) {
+    c = 1, s = 0, r = f;
+    return;
+  }
+  if (f == 0) {
+    c = 0, s = 1, r = g;
+    return;
+  }
   constexpr double small = dlamch('F'), large = dlamch('X');
   const bool f_leads = std::abs(f) > std::abs(g);
   double back = 1;

@@ -141,7 +141,10 @@ struct Driver {
     continue_orthogonal(rank, n, n, v);
     ao_dormqr('L', 'N', n, n, rank, reflectors, tau2(), v, rest.p, rest.length);
   }
-  void finish_right(DArray spare) const { permute_rows(n, iwork, v, spare), normalise(n, n, v); }
+  void finish_right(DArray spare) const {
+    permute_rows(n, iwork, v, spare);
+    normalise(n, n, v);
+  }
 
   // --- before the first factorization ---
 
@@ -163,15 +166,20 @@ struct Driver {
     of_columns = entropy(n, sva, entry, sum), of_rows = entropy(n, lengths, entry, sum);
     if (!(of_rows < of_columns)) return;
     dlatsp('T', n, n, a, a);
-    blas::xdcopy(n, sva, sizes), blas::xdcopy(n, lengths, sva);
+    blas::xdcopy(n, sva, sizes);
+    blas::xdcopy(n, lengths, sva);
     columns.largest = largest, columns.least = least;
-    std::swap(left, right), std::swap(u, v);
+    std::swap(left, right);
+    std::swap(u, v);
     sorts_rows = true;
   }
 
   void drop_tiny_columns() const {
     for (idx p = 1; p <= n; ++p)
-      if (sva(p) < negligible()) xdlaset('A', m, 1, 0, 0, a.from(1, p)), sva(p) = 0;
+      if (sva(p) < negligible()) {
+        xdlaset('A', m, 1, 0, 0, a.from(1, p));
+        sva(p) = 0;
+      }
   }
 
   void sort_rows() const {
@@ -223,7 +231,8 @@ struct Driver {
   Info through_second_factor(idx rows, DMat x) {
     clear(Upper, rank, x);
     if (Info stop = factor_again(rows, x)) return stop;
-    transpose_upper(rank, rank, x, x), clear(Upper, rank, x);
+    transpose_upper(rank, rank, x, x);
+    clear(Upper, rank, x);
     jacobi('L', x, work.after(n));
     return 0;
   }
@@ -231,7 +240,8 @@ struct Driver {
   Info right_only(bool orthogonal) {
     const Work rest = work.after(n);
     if (orthogonal) {
-      transpose_upper(n, n, a, v), clear(Upper, n, v);
+      transpose_upper(n, n, a, v);
+      clear(Upper, n, v);
       jacobi('L', v, work);
     } else {
       clear(Lower, rank, a);
@@ -257,14 +267,17 @@ struct Driver {
   Info both_from_r() {
     Work rest = work.after(n);
     const DMat r = rest.take(n, n);
-    dlacpy('U', n, n, a, r), clear(Lower, n, r);
+    dlacpy('U', n, n, a, r);
+    clear(Lower, n, r);
     for (idx p = 2; p <= n && perturbs; ++p)
       for (idx q = 1; q < p; ++q) r(p, q) = -sign(std::sqrt(small) * r(p, p), r(q, p));
     jacobi('U', r, rest);
-    dlacpy('A', n, n, r, u), dlacpy('A', n, n, r, v);
+    dlacpy('A', n, n, r, u);
+    dlacpy('A', n, n, r, v);
     multiply_by_values(v);
     blas::dtrsm(Left, Upper, NoTrans, NonUnit, n, n, 1, a, v);
-    finish_right(rest.p), finish_left(u_columns);
+    finish_right(rest.p);
+    finish_left(u_columns);
     return 0;
   }
 
@@ -272,12 +285,16 @@ struct Driver {
     const double x = std::sqrt(small / eps);
     Work rest = work.after(2 * n);
     const DMat reflectors = rest.take(n, rank);
-    transpose_upper(rank, n, a, v), clear_or_raise(n, v, x, true);
+    transpose_upper(rank, n, a, v);
+    clear_or_raise(n, v, x, true);
     if (Info stop = factor_again(n, v)) return stop;
     dlacpy('L', n, rank, v, reflectors);
-    transpose_upper(rank, rank, v, u), clear_or_mirror(Upper, u, x);
+    transpose_upper(rank, rank, v, u);
+    clear_or_mirror(Upper, u, x);
     jacobi('G', u, rest, &v);
-    apply_q2(reflectors, rest), finish_right(rest.p), finish_left(0);
+    apply_q2(reflectors, rest);
+    finish_right(rest.p);
+    finish_left(0);
     return 0;
   }
 
@@ -293,10 +310,12 @@ struct Driver {
     if (Info stop = factor_again(n, v)) return stop;
     raise_upper(v, std::sqrt(small) / eps);
     if (rank < n) dlacpy('A', n, rank, v, second);
-    transpose_upper(rank, rank, v, v), clear_or_shrink_upper();
+    transpose_upper(rank, rank, v, v);
+    clear_or_shrink_upper();
     condition2 = condition1;
     jacobi('L', v, rest);
-    dlacpy('A', rank, rank, v, u), multiply_by_values(v);
+    dlacpy('A', rank, rank, v, u);
+    multiply_by_values(v);
     blas::dtrsm(Left, Upper, rank < n ? Trans : NoTrans, NonUnit, rank, rank, 1, rank < n ? second : a, v);
     if (rank < n) apply_q2(second, rest);
     return 0;
@@ -322,7 +341,8 @@ struct Driver {
     clear_or_shrink_upper();
     jacobi('L', v, rest, solves ? nullptr : &u);
     if (solves) {
-      dlacpy('A', rank, rank, v, u), multiply_by_values(u);
+      dlacpy('A', rank, rank, v, u);
+      multiply_by_values(u);
       blas::dtrsm(Left, Upper, NoTrans, NonUnit, rank, rank, 1, second, u);
     } else {
       dormlq('L', 'T', rank, rank, rank, second, tau3, u, rest.p, rest.length);
@@ -335,14 +355,16 @@ struct Driver {
   Info both() {
     Work rest = work.after(2 * n);
     const DMat second = rest.take(n, rank);
-    transpose_upper(rank, n, a, v), clear_or_raise(n, v, std::sqrt(small), true);
+    transpose_upper(rank, n, a, v);
+    clear_or_raise(n, v, std::sqrt(small), true);
     dlacpy('L', rank, rank, v, second);
     for (idx p = 1; p <= rank; ++p) normalise(rank - p + 1, second.down(p, p));
     condition1 = condition_of(Lower, second, rest.p);
     if (Info stop = condition1 < std::sqrt(double(rank)) ? both_well_conditioned(second, rest)
                                                          : both_ill_conditioned(second, rest))
       return stop;
-    finish_right(rest.p), finish_left(rank);
+    finish_right(rest.p);
+    finish_left(rank);
     return 0;
   }
 
@@ -376,7 +398,8 @@ struct Driver {
       if (u_columns > 1) {
         const Work rest = work.after(1);
         dlacpy('A', m, 1, a, u);
-        dgeqr2(m, 1, u, tau(), rest.p), ao_dorgqr(m, m, 1, u, tau(), rest.p, rest.length);
+        dgeqr2(m, 1, u, tau(), rest.p);
+        ao_dorgqr(m, m, 1, u, tau(), rest.p, rest.length);
       }
       dlacpy('A', m, 1, a, u);
     }
@@ -417,7 +440,10 @@ struct Driver {
                     : orthogonal  ? both_from_r()
                                   : both())
       return stop;
-    if (from / big <= to / sva(1)) dlascl('G', 0, 0, to, from, rank, 1, {sva.p, n}), from = to = 1;
+    if (from / big <= to / sva(1)) {
+      dlascl('G', 0, 0, to, from, rank, 1, {sva.p, n});
+      from = to = 1;
+    }
     std::fill_n(sva.p + rank, n - rank, 0);
     return report(from * scale, to, is(jobt, 'T') && m == n);
   }

@@ -90,8 +90,10 @@ struct Driver {
     for (idx p = 1; p <= normal && !is(jobu, 'N'); ++p) blas::dscal(m, work(p) / sva(p), a.down(1, p));
     for (idx p = 1; p <= n && mv > 0; ++p)
       blas::dscal(mv, is(jobv, 'A') ? work(p) : 1 / blas::dnrm2(mv, v.down(1, p)), v.down(1, p));
-    if (scale > 1 ? sva(1) < big / scale : scale < 1 && sva(max(normal, 1)) > safe_minimum / scale)
-      blas::dscal(n, scale, sva), scale = 1;
+    if (scale > 1 ? sva(1) < big / scale : scale < 1 && sva(max(normal, 1)) > safe_minimum / scale) {
+      blas::dscal(n, scale, sva);
+      scale = 1;
+    }
     return finish(
         sweeps > MostSweeps ? MostSweeps - 1 : 0,
         {scale, double(nonzero), double(normal), double(sweeps), jacobi.largest_cosine, jacobi.largest_sine});

@@ -97,8 +97,10 @@ Info compressed(const Problem& p, DMat square, Work work, Direct direct) {
   triangle.shape = shape.square();
   Vectors& w = shape.tall ? triangle.left : triangle.right;
   if (longer.job == 'O') triangle.a = w.a = square;
-  else if (longer.job != 'N')
-    w = {'S', square}, dlacpy(shape.tall ? 'L' : 'U', shape.m, shape.n, p.a, longer.a);
+  else if (longer.job != 'N') {
+    w = {'S', square};
+    dlacpy(shape.tall ? 'L' : 'U', shape.m, shape.n, p.a, longer.a);
+  }
   shape.isolate_triangle(p.a, triangle.a);
   if (longer.job == 'N') return direct(triangle, work);
 
@@ -197,7 +199,10 @@ Info dgesvd(char jobu, char jobvt, idx m, idx n, DMat a, DArray s, DMat u, DMat 
                                : by_qr_iteration(p, {work, lwork});
   if (info < 0) return info;
   scale.undo(k, s);
-  if (info > 0) std::copy_backward(work.p, work.p + k - 1, work.p + k), scale.undo(k - 1, work.from(2));
+  if (info > 0) {
+    std::copy_backward(work.p, work.p + k - 1, work.p + k);
+    scale.undo(k - 1, work.from(2));
+  }
   work(1) = double(lengths.best);
   return info;
 }

@@ -161,7 +161,10 @@ bool JacobiSweeps::off_diagonal_tile(Span rows, Span columns) {
     for (idx q = columns.from, in_a_row = 0; q < columns.end(); ++q) {
       if (orthogonalise(OffDiagonal, p, q, np)) skipped = in_a_row = 0, ++rotations;
       else ++skipped, ++in_a_row, ++in_the_tile;
-      if (hasty && in_the_tile >= width * width) return skipped = 0, false;
+      if (hasty && in_the_tile >= width * width) {
+        skipped = 0;
+        return false;
+      }
       if (hasty && in_a_row > min<idx>(5, width)) {
         np = -np, skipped = 0;
         break;

@@ -64,11 +64,15 @@ struct Problem {
     ScaledProblem scaled;
     if (Info bad = scaled.scale(name, 4, shape.m, shape.n, a, shape.m, nrhs, b)) return bad;
     rank = 0;
-    if (scaled.solved()) return std::fill_n(s.p, shape.k, 0), 0;
+    if (scaled.solved()) {
+      std::fill_n(s.p, shape.k, 0);
+      return 0;
+    }
     dlaset('A', shape.n - shape.m, nrhs, 0, 0, b.from(shape.m + 1, 1));
     if (Info failure = factors ? after_factoring(work, solver) : through_bidiagonal(shape, a, work, solver))
       return failure;
-    scaled.undo(shape.n, nrhs, b), scaled.of_a.undo(shape.k, s);
+    scaled.undo(shape.n, nrhs, b);
+    scaled.of_a.undo(shape.k, s);
     return 0;
   }
 };
@@ -81,7 +85,10 @@ Info by_qr_iteration(const Problem& p, const Reduced& r) {
   const double negligible = max((p.rcond < 0 ? ulp : p.rcond) * p.s(1), safe_minimum);
   for (; p.rank < k && p.s(p.rank + 1) > negligible; ++p.rank)
     drscl(p.nrhs, p.s(p.rank + 1), p.b.right(p.rank + 1, 1));
-  if (p.rank == 0) return dlaset('A', n, p.nrhs, 0, 0, p.b), 0;
+  if (p.rank == 0) {
+    dlaset('A', n, p.nrhs, 0, 0, p.b);
+    return 0;
+  }
 
   const DMat copy{r.e.p, p.rank};
   for (const Span columns : Steps{{1, p.nrhs}, (3 * k + r.rest.length) / p.rank}) {
@@ -179,8 +186,10 @@ Info dgelsd(idx m, idx n, idx nrhs, DMat a, DMat b, DArray s, double rcond, idx&
   const bool factors = far && (p.shape.tall || lwork >= p.room_to_factor(solver));
   const idx needed = factors ? 0 : 3 * p.shape.k + p.shape.l;
   const Scratch<double> memory(lwork < needed ? needed : 0);
-  if (lwork < needed && !memory)
-    return serv::report(serv::xerbla, p.name, serv::not_enough_memory), no_memory;
+  if (lwork < needed && !memory) {
+    serv::report(serv::xerbla, p.name, serv::not_enough_memory);
+    return no_memory;
+  }
   const Info info = p.solve(factors, memory ? Work{memory.get(), needed} : Work{work, lwork},
                             [&](const Reduced& reduced) { return by_division(p, reduced, leaf, iwork); });
   tell_lengths();

@@ -106,7 +106,8 @@ Info dsygvd(idx itype, char jobz, char uplo, idx n, DMat a, DMat b, DArray w, TW
   const Info info = with_lengths("DSYGVD", least, best, work, lwork, 11, iwork, liwork, [&] {
     return solve(pencil, jobz, n, a, [&] {
       const Info solved = ao_dsyevd(jobz, uplo, n, a, w, work, lwork, iwork, liwork);
-      return best = max(best, work(1)), solved;
+      best = max(best, work(1));
+      return solved;
     });
   });
   work(1) = best;

@@ -70,7 +70,8 @@ Info bisect_and_iterate(const auto& a, Selected x, CArray d, CArray e, Work work
     if (failed) {  // no vector is sought
       dlaset('A', n, x.m, 0, 0, x.z);
       for (idx j = 1; j <= x.m; ++j) ifail(j) = j;
-      return sort_pairs(n, x.m, x.w, x.z, 0, ifail), failed;
+      sort_pairs(n, x.m, x.w, x.z, 0, ifail);
+      return failed;
     }
     failures = dstein(n, d, e, x.m, x.w, iblock, isplit, x.z, work.p, rest, ifail);
     if (!(x.abstol > 0) || (failures == 0 && are_orthogonal(n, x.m, x.z, work.p))) break;
@@ -87,7 +88,10 @@ Info selected_pairs(auto& a, Selected x, Work work, Array<idx> iwork, Array<idx>
   const idx n = a.n;
   x.m = 0;
   if (n == 1 && (x.m = x.wanted.takes(1, a.only_pair({})))) x.w(1) = a.only_pair({});
-  if (n == 1 && a.vectors) a.only_pair(x.z), ifail(1) = 0;
+  if (n == 1 && a.vectors) {
+    a.only_pair(x.z);
+    ifail(1) = 0;
+  }
   if (n <= 1) return 0;
 
   // Bisection squares the entries, and must still see those that are small beside the norm.

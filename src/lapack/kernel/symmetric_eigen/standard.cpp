@@ -166,8 +166,10 @@ Info dsbevx(char jobz, char range, char uplo, idx n, idx kd, DMat ab, DMat q, SE
                                         holds_vectors(jobz, z, n, 18)}))
     return bad;
   const InBand only_values('N', uplo, n, kd, ab, q);
-  if (n == 1 && !x.wanted.takes(1, only_values.only_pair({})))
-    return m = 0, 0;  // unlike the others it leaves Z alone
+  if (n == 1 && !x.wanted.takes(1, only_values.only_pair({}))) {
+    m = 0;  // unlike the others it leaves Z alone
+    return 0;
+  }
   return x.by_inverse_iteration(InBand(jobz, uplo, n, kd, ab, q), {work, 7 * n}, iwork, ifail);
 }
 

@@ -23,13 +23,17 @@ void divide_step(idx n, double& a, double pivot, DVec x, CVec l, Update update, 
   a /= pivot * pivot;
   if (n == 0) return;
   blas::dscal(n, 1 / pivot, x);
-  blas::xdaxpy(n, -0.5 * a, l, x), update(-1), blas::xdaxpy(n, -0.5 * a, l, x);
+  blas::xdaxpy(n, -0.5 * a, l, x);
+  update(-1);
+  blas::xdaxpy(n, -0.5 * a, l, x);
   solve();
 }
 template <class Update, class Multiply>
 void multiply_step(idx n, double& a, double pivot, DVec x, CVec l, Update update, Multiply multiply) {
   multiply();
-  blas::xdaxpy(n, 0.5 * a, l, x), update(1), blas::xdaxpy(n, 0.5 * a, l, x);
+  blas::xdaxpy(n, 0.5 * a, l, x);
+  update(1);
+  blas::xdaxpy(n, 0.5 * a, l, x);
   blas::dscal(n, pivot, x);
   a *= pivot * pivot;
 }
@@ -163,14 +167,16 @@ Info dspgst(idx itype, char letter_of_uplo, idx n, DArray ap, CArray bp) {
                   [&] { blas::dtpsv(uplo, NoTrans, NonUnit, m, rest_of_b, x); });
     } else if (itype == 1) {
       blas::dtpsv(uplo, Trans, NonUnit, j, bp.p, x);
-      blas::dspmv(uplo, m, -1, rest_of_a, l, 1, x), blas::dscal(m, 1 / pivot, x);
+      blas::dspmv(uplo, m, -1, rest_of_a, l, 1, x);
+      blas::dscal(m, 1 / pivot, x);
       a(j, j) = (a(j, j) - blas::xddot(m, x, l)) / pivot;
     } else if (uplo == Upper) {
       multiply_step(m, a(j, j), pivot, x, l, update,
                     [&] { blas::dtpmv(uplo, NoTrans, NonUnit, m, rest_of_b, x); });
     } else {
       a(j, j) = a(j, j) * pivot + blas::xddot(m, x, l);
-      blas::dscal(m, pivot, x), blas::dspmv(uplo, m, 1, rest_of_a, l, 1, x);
+      blas::dscal(m, pivot, x);
+      blas::dspmv(uplo, m, 1, rest_of_a, l, 1, x);
       blas::dtpmv(uplo, Trans, NonUnit, m + 1, &b(j, j), a.rest(m + 1).ap);
     }
   }

@@ -246,7 +246,10 @@ template <class Matrix>
 Info reduce(Matrix a, DArray d, DArray e, DArray tau, idx threads, DArray work = {}, idx lwork = 0) {
   constexpr bool packed = std::is_same_v<Matrix, Packed>;
   constexpr idx Last = 2 * PanelWidth;
-  if (a.n <= Last) return by_columns(a, d, e, tau), 0;
+  if (a.n <= Last) {
+    by_columns(a, d, e, tau);
+    return 0;
+  }
   threads = useful_threads(a.n, threads);
   const idx ld = padded(a.n), panels = ld * PanelWidth * (packed ? 2 + threads : 1);
   if (const Scratch<double> own(panels + threads * Shares::each(a.n, PanelWidth)); own)
@@ -301,7 +304,8 @@ Info xdsytrd(char uplo, idx n, DMat a, DArray d, DArray e, DArray tau, DArray wo
   return reduce_full(uplo, n, a, d, e, tau, work, lwork, 1);
 }
 Info dsytd2(Uplo uplo, idx n, DMat a, DArray d, DArray e, DArray tau) {
-  return by_columns(Full{{uplo, n}, a}, d, e, tau), 0;
+  by_columns(Full{{uplo, n}, a}, d, e, tau);
+  return 0;
 }
 Info dsytd3(Uplo uplo, idx n, DMat a, DArray d, DArray e, DArray tau) {
   return reduce(Full{{uplo, n}, a}, d, e, tau, serv::get_max_threads());
@@ -317,7 +321,8 @@ Info xdsptrd(char uplo, idx n, DArray ap, DArray d, DArray e, DArray tau) {
 }
 Info dsptd2(char uplo, idx n, DArray ap, DArray d, DArray e, DArray tau) {
   if (Info bad = check_packed(uplo, n)) return bad;
-  return by_columns(Packed{{as<Uplo>(uplo), n}, ap}, d, e, tau), 0;
+  by_columns(Packed{{as<Uplo>(uplo), n}, ap}, d, e, tau);
+  return 0;
 }
 
 void dlatrd(Uplo uplo, idx n, idx nb, DMat a, DArray e, DArray tau, DMat w) {

@@ -97,7 +97,10 @@ Info dlaed9(idx k, idx kstart, idx kstop, idx n, DArray d, DMat q, double rho, D
   if (k == 0) return 0;
   const idx threads = threads_for_roots(k, serv::get_max_threads());
   if (Info failed = find_roots(k, kstart, kstop, dlamda, w, rho, d, q, threads)) return failed;
-  if (k <= 2) return xdlacpy('A', k, k, q, s), 0;
+  if (k <= 2) {
+    xdlacpy('A', k, k, q, s);
+    return 0;
+  }
   recover_weights(k, dlamda, q, w, s.p, threads);
   parallel(threads, [&](Team team) {
     for (idx j = 1 + team.rank; j <= k; j += team.size) {

@@ -163,8 +163,14 @@ struct InnerRoot : Equation {
 
 Info dlaed4(idx n, idx i, CArray d, CArray z, DArray delta, double rho, double& lambda) {
   if (n <= 0) return 0;
-  if (n == 1) return lambda = rho * z(1) * z(1) + d(1), delta(1) = 1, 0;
-  if (n == 2) return dlaed5(i, d, z, delta, rho, lambda), 0;
+  if (n == 1) {
+    lambda = rho * z(1) * z(1) + d(1), delta(1) = 1;
+    return 0;
+  }
+  if (n == 2) {
+    dlaed5(i, d, z, delta, rho, lambda);
+    return 0;
+  }
   const auto find = [&](auto root) {
     const bool converged = root.solve();
     lambda = d(root.origin) + root.tau;

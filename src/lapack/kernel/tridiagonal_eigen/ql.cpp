@@ -117,7 +117,10 @@ bool diagonalize(const Variant& variant, Rows t, double faint, idx& sweeps_left)
     idx last = first;
     while (last < t.n && !variant.negligible(t.e(last), t.d(last), t.d(last + 1))) ++last;
     if (last < t.n) t.e(last) = 0;
-    if (last == first + 1) variant.solve_two(t.part(first, last)), t.e(first) = 0;
+    if (last == first + 1) {
+      variant.solve_two(t.part(first, last));
+      t.e(first) = 0;
+    }
     if (last <= first + 1) first = last + 1, tries = 0;
     else if (sweeps_left-- > 0) variant.step(t.part(first, last));
     else return false;
