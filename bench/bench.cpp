@@ -32,20 +32,26 @@ const std::vector<std::string> sets { KERNEL_SETS(SET_NAME) };
   std::exit(2);
 }
 
+[[noreturn]] void refuse(const char* what, const std::string& word) {
+  std::fprintf(stderr, "'%s' is no %s that bench knows. Without arguments it tells what it can do.\n",
+               word.c_str(), what);
+  std::exit(2);
+}
+
 std::vector<std::string> split(const std::string& text, char between) {
   std::vector<std::string> words;
   std::istringstream stream(text);
   for (std::string word; std::getline(stream, word, between);) words.push_back(word);
   return words;
 }
-std::vector<int> numbers(const std::string& text, char between) {
+std::vector<int> numbers(const char* what, const std::string& text, char between) {
   std::vector<int> all;
   for (const std::string& word : split(text, between)) all.push_back(std::atoi(word.c_str()));
-  if (all.empty() || std::ranges::min(all) < 1) usage();
+  if (all.empty() || std::ranges::min(all) < 1) refuse(what, text);
   return all;
 }
 Size size_of(const std::string& text) {
-  std::vector<int> given = numbers(text, 'x');
+  std::vector<int> given = numbers("size", text, 'x');
   given.resize(3, given.back());
   return {given[0], given[1], given[2]};
 }
@@ -62,7 +68,7 @@ std::vector<std::string> letters_for(const Routine& routine, const std::string& 
   if (asked.empty()) return {all.front()};
   if (asked == "all") return all;
   for (const std::string& letters : split(asked, ','))
-    if (std::ranges::count(all, letters) == 0) usage();
+    if (std::ranges::count(all, letters) == 0) refuse("choice of letters", letters);
   return split(asked, ',');
 }
 
@@ -70,7 +76,7 @@ std::vector<std::string> letters_for(const Routine& routine, const std::string& 
 Isa choose(const std::string& set) {
   if (!set.empty()) {
     const long code = std::ranges::find(sets, set) - sets.begin();
-    if (code == long(sets.size())) usage();
+    if (code == long(sets.size())) refuse("set", set);
     setenv("JORV_DEBUG_CPU_TYPE", std::to_string(set == "cnr_def" ? Code::Def : code).c_str(), 1);
     if (set == "cnr_def") setenv("JORV_CBWR", "AUTO", 1);
   }
@@ -152,8 +158,8 @@ void measure(Timed& timed, Timed* other, const std::vector<int>& threads, Isa li
     }
   for (std::size_t t = 0; t < threads.size(); ++t) {
     const double time = median(all[t].seconds);
-    std::printf("%-7s %-16s %7d %14.3f %9.2f", p.letters.c_str(), size, threads[t], time * 1e6,
-                timed.work() / time / 1e9);
+    std::printf("%-7s %-16s %7d %14.3f", p.letters.c_str(), size, threads[t], time * 1e6);
+    print(timed.work() > 0 ? std::vector{timed.work() / time} : std::vector<double>{}, "%11.2f", 1e-9);
     print(all[t].arithmetic, "%10.1f%%", 100);
     print(all[t].memory, "%10.1f%%", 100);
     print(all[t].gain, "%10.2fx", 1);
@@ -178,10 +184,12 @@ int main(int argc, char** argv) {
   std::vector<std::string> compared = split(options["--vs"], ':');
   compared.resize(3);
   const std::string &versus = compared[0], &other_size = compared[1], &other_letters = compared[2];
-  if (words.size() < 2 || !routines().contains(words[0]) || (!versus.empty() && !routines().contains(versus)))
-    usage();
+  if (words.empty()) usage();
+  for (const std::string& name : {words[0], versus})
+    if (!name.empty() && !routines().contains(name)) refuse("routine", name);
+  if (words.size() < 2) usage();
   const Routine& routine = routines().at(words[0]);
-  const std::vector<int> threads = numbers(options["--threads"], ',');
+  const std::vector<int> threads = numbers("number of threads", options["--threads"], ',');
   const Isa isa = choose(options["--set"]), limit_isa = words[0] == "xdgemm_bdz" ? Isa::Avx2 : isa;
   if (!runs_here(isa) || !runs_here(limit_isa)) {
     std::puts("This processor lacks those instructions.");
@@ -198,9 +206,12 @@ int main(int argc, char** argv) {
     for (const std::string& letters : letters_for(routine, options["--letters"])) {
       Timed timed(routine, size, letters, isa);
       if (std::exchange(first, false))
-        std::printf("%-7s %-16s %7s %14s %9s %10s %10s %10s %10s %10s\n", words[0].c_str(), "size", "threads",
-                    "microseconds", timed.problem.flops > 0 ? "GF/s" : "GB/s", "arithmetic", "memory", "gain",
-                    versus.c_str(), other ? "units" : "");
+        std::printf("%-7s %-16s %7s %14s %10s %10s %10s %10s %10s %10s\n", words[0].c_str(), "size",
+                    "threads", "microseconds",
+                    timed.problem.flops > 0 ? "GF/s"
+                    : timed.work() > 0      ? "GB/s"
+                                            : "",
+                    "arithmetic", "memory", "gain", versus.c_str(), other ? "units" : "");
       measure(timed, other ? &*other : nullptr, threads, limit_isa, text.c_str());
     }
   }

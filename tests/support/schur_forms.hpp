@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <complex>
 #include <cstdint>
 
@@ -30,7 +31,7 @@ inline const auto same_bits_at_any_address = serv::cbwr_set(2);
 
 struct Threads {
   explicit Threads(int count) : before(serv::set_num_threads_local(count)) {}
-  ~Threads() { serv::set_num_threads_local(before); }
+  ~Threads() { serv::set_num_threads_local(std::max(before, 0)); }  // before the first call it was -1
   int before;
 };
 
