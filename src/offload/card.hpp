@@ -12,7 +12,7 @@ namespace offload {
 
 // The leading dimension of a block on a card: a multiple of 64, but not of 256, whose columns would share
 // the sets of its caches.
-constexpr idx padded(idx rows) {
+constexpr idx block_ld(idx rows) {
   const idx ld = round_up(rows, 64);
   return ld % 256 == 0 ? ld + 128 : ld;
 }

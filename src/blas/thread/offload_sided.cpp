@@ -58,7 +58,7 @@ idx tiles_on_card(Card card, const char* worker, const Call& call, idx lines) {
   const auto tile = [&](idx t) { return call.part({t * lines, lines}); };
   Record r = tile(0).r;
   const idx m = r.m, n = r.n;
-  r.lda = padded(k), r.ldb = padded(m), r.ldc = call.factor.p ? padded(m) : 0;
+  r.lda = block_ld(k), r.ldb = block_ld(m), r.ldc = call.factor.p ? block_ld(m) : 0;
 
   CardBuffer a, factor[2], result[2];
   if (!a.take(card, r.lda, k)) return 0;

@@ -51,7 +51,7 @@ void simple(Card card, const GemmCall& g, LeftProducts& left) {
   const GemmCall inner = g.rows(0, m).columns(0, n), core = inner.steps(0, k);
   CardBuffer a, b, c;
   if (m == 0 || n == 0 || k == 0 ||
-      !(a.take(card, padded(m), k) && b.take(card, padded(k), n) && c.take(card, padded(m), n) &&
+      !(a.take(card, block_ld(m), k) && b.take(card, block_ld(k), n) && c.take(card, block_ld(m), n) &&
         send_a(card, NoTrans, core, a) && send_b(card, core, b) && start(card, NoTrans, core, a, b, c)))
     return left.add(g);
   if (n < g.n) xdgemm_call(g.rows(0, m).columns(n, g.n - n));
@@ -66,10 +66,10 @@ idx stream_columns(Card card, const GemmCall& g, idx granule) {
                     : g.n % (3 * granule / 2) == 0 ? 3 * granule / 2
                                                    : granule;
   CardBuffer a, b[2], c[2];
-  if (!(g.ta == NoTrans ? a.take(card, padded(g.m), g.k) : a.take(card, padded(g.k), g.m))) return 0;
+  if (!(g.ta == NoTrans ? a.take(card, block_ld(g.m), g.k) : a.take(card, block_ld(g.k), g.m))) return 0;
   if (!send_a(card, g.ta, g, a)) return 0;
   for (int slot : {0, 1})
-    if (!b[slot].take(card, padded(g.k), width) || !c[slot].take(card, padded(g.m), width)) return 0;
+    if (!b[slot].take(card, block_ld(g.k), width) || !c[slot].take(card, block_ld(g.m), width)) return 0;
   const auto part = [&](idx t) { return g.columns(t * width, width); };
   return width * pipeline(
                      card, g.n / width, [&](idx t) { return send_b(card, part(t), b[t % 2]); },
@@ -120,7 +120,7 @@ class TileStream {
   static idx blocks(idx n, idx size) { return (n + size - 1) / size; }
 
   bool take_buffers() {
-    const idx rows = padded(plan_.tile_rows), depth = padded(plan_.tile_depth);
+    const idx rows = block_ld(plan_.tile_rows), depth = block_ld(plan_.tile_depth);
     if (!panel_.take(card_, depth, streams_a_ ? g_.n : g_.m)) return false;
     for (int slot : {0, 1})
       if (!(streams_a_ ? streamed_[slot].take(card_, rows, plan_.tile_depth)
@@ -161,9 +161,9 @@ class TileStream {
   };
   Places places(const GemmCall& part, idx t) const {
     const idx piece = t % pass_ * (streams_a_ ? plan_.tile_columns : plan_.tile_rows);
-    const CardMat resident = CardMat{panel_.handle(), padded(part.k)}.from(1, piece + 1);
-    const CardMat streamed{streamed_[t / pass_ % 2].handle(), padded(streams_a_ ? part.m : part.k)};
-    const CardMat c{c_[t % 2].handle(), padded(part.m)};
+    const CardMat resident = CardMat{panel_.handle(), block_ld(part.k)}.from(1, piece + 1);
+    const CardMat streamed{streamed_[t / pass_ % 2].handle(), block_ld(streams_a_ ? part.m : part.k)};
+    const CardMat c{c_[t % 2].handle(), block_ld(part.m)};
     return streams_a_ ? Places{streamed, resident, c} : Places{resident, streamed, c};
   }
 

@@ -8,7 +8,7 @@
 
 namespace blas {
 
-using offload::Card, offload::CardBuffer, offload::CardMat, offload::padded;
+using offload::Card, offload::CardBuffer, offload::CardMat, offload::block_ld;
 
 // Independent lines 0 .. n-1, divided by shares. The cards come first, with whole granules, and each has a
 // thread that drives it. The other threads compute the rest:

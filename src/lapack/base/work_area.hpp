@@ -20,7 +20,7 @@ struct Work {
 
 // A leading dimension for a matrix in work memory: its columns begin at cache lines, and are never a power of
 // two apart, which would crowd the cache.
-inline idx padded(idx rows) { return round_up(rows, 16) + 8; }
+inline idx work_ld(idx rows) { return round_up(rows, 16) + 8; }
 
 // The work memory of a blocked routine: the caller's WORK if that is long enough, else the library's own,
 // which may be refused. Either begins at a cache line, so no result depends on which it was; WORK(1) stays

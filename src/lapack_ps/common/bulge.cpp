@@ -58,8 +58,11 @@ template <int K>
 INLINE void update(idx n, idx j, DMat a, Contiguous v, Run<double> w) {
   double vj[K], wj[K];
   UNROLLED for (int k = 0; k < K; ++k) vj[k] = v(j + k), wj[k] = w(j + k);
-  UNROLLED for (int k = 0; k < K; ++k) UNROLLED for (int i = k; i < K; ++i) a(j + i, j + k) =
-      madd(wj[i], vj[k], madd(vj[i], wj[k], a(j + i, j + k)));
+  UNROLLED for (int k = 0; k < K; ++k) {
+    UNROLLED for (int i = k; i < K; ++i) {
+      a(j + i, j + k) = madd(wj[i], vj[k], madd(vj[i], wj[k], a(j + i, j + k)));
+    }
+  }
   each<L>(
       n,
       [&]<int W>(Width<W>, idx i) INLINED {

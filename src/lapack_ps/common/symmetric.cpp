@@ -253,15 +253,19 @@ INLINE void add_columns_twice(const lapack::Triangle& a, idx j, idx next, bool b
     whole[k] = whole_column(a, j + k), beside[k] = whole[k].from(top), t[k] = x(j + k);
   UNROLLED for (int k = 0; k < K; ++k) {
     s[k] = y(j + k);
-    UNROLLED for (int i = 0; i < K; ++i) s[k] =
-        madd((a.uplo == Upper) == (i < k) ? whole[k](j + i) : whole[i](j + k), t[i], s[k]);
+    UNROLLED for (int i = 0; i < K; ++i) {
+      s[k] = madd((a.uplo == Upper) == (i < k) ? whole[k](j + i) : whole[i](j + k), t[i], s[k]);
+    }
   }
   const idx lead = by_address ? lead_for_speed(count, beside[0].p) : 0;
   Sweep<Chain, GroupSum, 1, K, Contiguous, Run<double>, Contiguous> pass(count, beside, t, y.from(top),
                                                                          x.from(top), s, lead, 0);
   if (next > 0) {
     const idx jump = &whole_column(a, next)(top_of(next)) - &beside[0](count + 1);
-    for (idx i = 1; pass.has_step(); i += 8) fetch_ahead(i, count, beside, jump), pass.step();
+    for (idx i = 1; pass.has_step(); i += 8) {
+      fetch_ahead(i, count, beside, jump);
+      pass.step();
+    }
   }
   pass.finish(s);
   for (int k = 0; k < K; ++k) y(j + k) = s[k];

@@ -37,8 +37,9 @@ template <bool Fused, int K, class X>
 INLINE idx sum_lanes(idx i, idx m, const Contiguous (&column)[K], X x, V<4> (&sum)[K], idx next) {
   const auto add = [&]<int Rows>(Width<Rows>) INLINED {
     fetch_lines<Rows>(i, m, column, next);
-    UNROLLED for (int r = 0; r < Rows; r += 4, i += 4) for (int k = 0; k < K; ++k) sum[k] =
-        madd<Fused>(load<4>(column[k], i), load<4>(x, i), sum[k]);
+    UNROLLED for (int r = 0; r < Rows; r += 4, i += 4) {
+      for (int k = 0; k < K; ++k) sum[k] = madd<Fused>(load<4>(column[k], i), load<4>(x, i), sum[k]);
+    }
   };
   // Two rows at either end align the vectors between them. The lanes turn with them, and so keep their rows.
   const auto add_two = [&]() INLINED {

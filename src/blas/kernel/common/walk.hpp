@@ -94,7 +94,10 @@ struct Width {};
 template <int W, class F>
 INLINE void each_left(idx n, F f, idx i) {
   if constexpr (W > 1) {
-    if (i + W / 2 <= n + 1) f(Width<W / 2>{}, i), i += W / 2;
+    if (i + W / 2 <= n + 1) {
+      f(Width<W / 2>{}, i);
+      i += W / 2;
+    }
     each_left<W / 2>(n, f, i);
   }
 }

@@ -48,7 +48,8 @@ struct Eigenproblem {
     const DMat reflectors = b.from(ilo, ilo);
     idx failed = 0;
     const auto went_well = [&](Info result) {
-      if ((failed = result) == 0) asked_for = max(asked_for, m + idx(work(1)));
+      failed = result;
+      if (failed == 0) asked_for = max(asked_for, m + idx(work(1)));
       return failed == 0;
     };
     const auto apply = [&](idx columns, DMat x) {

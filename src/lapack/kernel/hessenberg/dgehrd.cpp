@@ -135,7 +135,7 @@ struct Panel {
 // Calls lead(Helpers&, idx parts, DMat sums) for panels that begin with so many rows and columns behind them.
 template <class Lead>
 void gather_for(idx n, idx rows, idx columns, Lead lead) {
-  const idx wanted = parts_for(rows, columns, serv::get_max_threads()), ld = padded(n);
+  const idx wanted = parts_for(rows, columns, serv::get_max_threads()), ld = work_ld(n);
   const Scratch<double> sums((wanted - 1) * ld);
   const idx parts = sums ? wanted : 1;
   Helpers::gather(parts, double(rows) * double(columns),

@@ -160,11 +160,11 @@ void factor_panel(idx m, idx n, DMat a, DArray tau, DMat t, idx parts, double th
 // A pass over fewer rows is shorter than the wait behind it.
 idx panel_threads(idx m, idx n, idx most) { return n < 2 ? 1 : max(1, min(most, m / 512)); }
 
-idx turned_size(idx order, idx lines) { return (padded(order) + lines + 1) * lines; }
+idx turned_size(idx order, idx lines) { return (work_ld(order) + lines + 1) * lines; }
 
 void factor_turned_panel(Form form, idx order, idx lines, DMat a, DArray tau, DMat t, idx threads,
                          double* copy) {
-  const DMat picture{copy, padded(order)}, factor{&picture(1, lines + 1), lines};
+  const DMat picture{copy, work_ld(order)}, factor{&picture(1, lines + 1), lines};
   const DArray factors = &factor(1, lines + 1);
   each_turned(form, order, lines, a, picture, [](double entry, double& place) { place = entry; });
   factor_panel(order, lines, picture, factors, factor, threads);

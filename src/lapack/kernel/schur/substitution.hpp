@@ -227,7 +227,7 @@ class Substitution {
   // read them; later rounds do not need them. False without memory.
   bool in_groups(Block rows) const {
     const idx parts = min(threads_for(double(n_) * double(n_) * double(m_)), (m_ + Group - 1) / Group);
-    const idx ld = padded(n_), each = 2 * ld * Group;
+    const idx ld = work_ld(n_), each = 2 * ld * Group;
     const Scratch<double> memory(parts * each);
     const Scratch<Vector> vectors(parts * Group);
     const Scratch<Together> groups(parts);

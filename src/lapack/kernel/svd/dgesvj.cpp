@@ -127,7 +127,8 @@ ColumnLengths::ColumnLengths(char part, idx m, idx n, CMat a, DArray lengths) : 
     const idx first = is(part, 'L') ? p : 1, last = is(part, 'U') ? p : m;
     double entry = 0, sum = 1;
     dlassq(last - first + 1, a.down(first, p), entry, sum);
-    if ((infinite = entry > big)) return;
+    infinite = entry > big;
+    if (infinite) return;
     const double root = std::sqrt(sum);
     if (scale == 1 && entry >= big / root)
       blas::dscal(p - 1, scale = 1 / std::sqrt(double(m) * double(n)), lengths);

@@ -251,7 +251,7 @@ Info reduce(Matrix a, DArray d, DArray e, DArray tau, idx threads, DArray work =
     return 0;
   }
   threads = useful_threads(a.n, threads);
-  const idx ld = padded(a.n), panels = ld * PanelWidth * (packed ? 2 + threads : 1);
+  const idx ld = work_ld(a.n), panels = ld * PanelWidth * (packed ? 2 + threads : 1);
   if (const Scratch<double> own(panels + threads * Shares::each(a.n, PanelWidth)); own)
     by_panels(a, PanelWidth, Last, d, e, tau, {own.get(), ld}, threads,
               {own.get() + panels, a.n, PanelWidth});

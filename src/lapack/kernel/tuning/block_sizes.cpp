@@ -300,11 +300,11 @@ idx qr_iteration(const Query& q) {
                    : by(q.n1, {{210, 6}, {330, 56}, {560, 80}, {1200, 120}, {2400, 160}}, 200);
 }
 
-// Blocks near `wanted` that give each of the workers the same number of them.
-idx even_blocks(idx n, idx wanted, idx workers) {
+// Blocks near `wanted` that give each thread the same number of them.
+idx even_blocks(idx n, idx wanted, idx threads) {
   const auto quotient = [](idx a, idx b) { return (a + b - 1) / b; };
-  workers = max(workers, 1);
-  return max(16, quotient(n, workers * max(1, quotient(n, wanted * workers))));
+  threads = max(threads, 1);
+  return max(16, quotient(n, threads * max(1, quotient(n, wanted * threads))));
 }
 
 idx packed(const Query& q) {

@@ -21,8 +21,10 @@ INLINE void add_split(idx rows, idx k, Depth depth, const double* a, idx a_step,
   const idx counted = depth == Depth::Padded ? round_up(k, 4) : k;
   Tile<H, W> part[Parts]{};
   idx l = 0;
-  const auto take = [&](Tile<H, W>& t)
-                        INLINED { step<false>(t, a + l * a_step, b.p + l * b_step, b_column), ++l; };
+  const auto take = [&](Tile<H, W>& t) INLINED {
+    step<false>(t, a + l * a_step, b.p + l * b_step, b_column);
+    ++l;
+  };
   if (counted >= lead + Group) {
     const idx end = min(k, lead + round_down(counted - lead, Group));
     if (lead > 0) take(part[0]);

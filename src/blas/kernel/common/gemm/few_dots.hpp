@@ -182,11 +182,13 @@ void few_rows_across(const GemmCall& whole) {
       RowOfDots<FirstDot> first(g.rows(0, 1), lead_of_row(g, 1));
       RowOfDots<SecondDot> second(g.rows(1, 1), lead_of_row(g, 1));
       while (first.go_on(32)) second.go_on(32);
-      first.finish(), second.finish();
+      first.finish();
+      second.finish();
     }
     if (g.m % 2) {
       RowOfDots<LoneDot> last(g.rows(g.m - 1, 1), lead_of_row(g, g.m - 1));
-      last.go_on(g.k), last.finish();
+      last.go_on(g.k);
+      last.finish();
     }
   }
 }

@@ -34,7 +34,10 @@ INLINE bool streamed(const GemmCall& g, const Cuts& cut, Rest rest) {
     stream(as_blocks(whole.steps(g.k - last, last)), last);
     whole = whole.steps(0, g.k - last), whole.beta = 1;
   }
-  if (whole.m == g.m) return stream(as_blocks(whole), cut.depth), true;
+  if (whole.m == g.m) {
+    stream(as_blocks(whole), cut.depth);
+    return true;
+  }
 
   // A large B is taken in parts, so that the other rows meet it while it is near. With its
   // columns along the depth, the packed tiles do that better from four rows on.
@@ -101,7 +104,10 @@ INLINE bool tiled(const GemmCall& g, const blas::GemmTiles& tiles, const Cuts& c
 }
 
 // Adds a product to a C that has its beta already.
-INLINE void add_unblocked(GemmCall g) { g.beta = 1, unblocked_brc(g); }
+INLINE void add_unblocked(GemmCall g) {
+  g.beta = 1;
+  unblocked_brc(g);
+}
 
 // The columns that the tiles leave, each a product of A with a vector. Without a reproducibility mode the
 // threaded driver would choose a kernel whose sums follow the addresses.
@@ -132,7 +138,8 @@ INLINE void framed(const GemmCall& g, const blas::GemmTiles* tiles, const Cuts& 
     return after_beta(g, unblocked_brc, sequential_depth);
   if (columns < g.n) {
     const GemmCall left = g.columns(columns, g.n - columns);
-    apply_beta(left), add_by_columns(left, tiles->streams);
+    apply_beta(left);
+    add_by_columns(left, tiles->streams);
   }
 }
 

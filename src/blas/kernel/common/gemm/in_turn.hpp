@@ -68,7 +68,10 @@ INLINE void small_tiles(const GemmCall& g, double scale, const SmallSums& how) {
   Fours::each(g.m, [&]<Panel P>(idx i, idx) INLINED {
     alignas(16) double copy[small_depth * P.width];
     CMat rows{g.a.p + i, g.a.ld};
-    if (g.ta != NoTrans || scale != 1) copy_small<P.width>(g, i, scale, copy), rows = {copy, P.width};
+    if (g.ta != NoTrans || scale != 1) {
+      copy_small<P.width>(g, i, scale, copy);
+      rows = {copy, P.width};
+    }
     Fours::each(g.n, [&]<Panel Q>(idx j, idx) INLINED {
       one_of_many<P.width, Q.width>(g, how, rows, j, g.c.from(i + 1, j + 1).p);
     });

@@ -166,19 +166,25 @@ struct LentProduct {
     if (version == 0) version = Facts::own_version(n, k, desc);
     if (version < PackBoth || version > PackBInStrips || (version & (version - 1))) return 1;
     GemmCall g{ta, tb, m, n, k, alpha, a, b, version == GivenBoth ? beta != 0 : beta, c};
-    if (alpha == 0 && version != GivenBoth) return apply_beta(g), 0;
+    if (alpha == 0 && version != GivenBoth) {
+      apply_beta(g);
+      return 0;
+    }
 
     const bool a_packed = version & (GivenAPackB | GivenA | GivenBoth);
     const bool b_packed = version & (GivenB | GivenBoth);
     if (a_packed || b_packed) {
       if (version != GivenBoth) g.k = min(k, desc.kb);
       if constexpr (own_kernel<Facts>)
-        if (version == GivenA && g.k > 0)
-          return Facts::Kernel::multiply_source(m, n, g.k, a, columns_of_b(g), beta, c), 0;
+        if (version == GivenA && g.k > 0) {
+          Facts::Kernel::multiply_source(m, n, g.k, a, columns_of_b(g), beta, c);
+          return 0;
+        }
       constexpr bool (*given[])(GemmCall, bool, bool){Slots<Facts>::multiply_given,
                                                       Slots<Others>::multiply_given...};
       if (g.k > 0 && given[desc.kernel_index](g, a_packed, b_packed)) return 0;
-      return apply_beta(g), g.k > 0;
+      apply_beta(g);
+      return g.k > 0;
     }
     bool thin = m < desc.min_m || n < desc.min_n || k < desc.min_k;
     if constexpr (requires { Facts::one_minimum; }) thin = Facts::thin(g);

@@ -76,7 +76,10 @@ struct PackedProduct {
   INLINE static idx take_rows(TileRun& run, idx rows, bool& all_packed, Upcoming& upcoming) {
     const bool asks = upcoming.lines > 0;
     run.tiles = run.b_copy ? 1 : max<idx>(rows / P.width, 1), run.rows = rows, run.upcoming = upcoming;
-    if (asks) run.tiles = min(run.tiles, upcoming.tiles()), upcoming.take(run.tiles);
+    if (asks) {
+      run.tiles = min(run.tiles, upcoming.tiles());
+      upcoming.take(run.tiles);
+    }
     if (run.tiles * P.width < rows) run.next_c = run.c.p + run.tiles * P.width;
 
     constexpr Chains order = Format::chains(P, Q);

@@ -86,8 +86,10 @@ void multiply_tiny(const GemmCall& g) {
     constexpr int L = P.width;
     alignas(64) double copy[tiny_depth * L];
     CMat rows{g.a.p + i, g.a.ld};
-    if (g.ta != NoTrans)
-      pack_lines<L>(k, rows_of_a(g).from(i, 0), copy, L, [](auto v) { return v; }), rows = {copy, L};
+    if (g.ta != NoTrans) {
+      pack_lines<L>(k, rows_of_a(g).from(i, 0), copy, L, [](auto v) { return v; });
+      rows = {copy, L};
+    }
     for (idx j = 0; j < g.n; ++j) {
       const double* const column = b.from(j, 0).p;
       double* const to = &g.c(i + 1, j + 1);

@@ -69,7 +69,7 @@ class ThinProduct {
         const double* const line = y_.lines.from(first + j, from).p;
         for (idx s = 0; s < S; ++s) {
           double* to = y + first * padded + j * S + s;
-          SINGLY for (idx l = s; l < steps; l += S, to += S * width)* to = y_.factor * line[l * apart];
+          SINGLY for (idx l = s; l < steps; l += S, to += S * width) { *to = y_.factor * line[l * apart]; }
         }
       }
   }

@@ -73,9 +73,15 @@ class ThinTile {
     // places.
     if constexpr (Order.last_round > Order.round)
       for (; left >= Order.round; left -= Order.round)
-        for (int p = 0; p < Order.parts; ++p) take<Order.group>(), exchange_parts(W - 1);
+        for (int p = 0; p < Order.parts; ++p) {
+          take<Order.group>();
+          exchange_parts(W - 1);
+        }
     join(0, W - 1);
-    if (Order.group > 1 && left >= Order.group) take<Order.group>(), left -= Order.group;
+    if (Order.group > 1 && left >= Order.group) {
+      take<Order.group>();
+      left -= Order.group;
+    }
     SINGLY for (idx l = 0; l < left; ++l) each_sum([&](int r, int j) INLINED {
       const CVec x = Across ? CVec{x_ + l * run_.ld} : CVec{x_ + l, run_.ld};
       V<L>& sum = part_[0].sum[j][r];

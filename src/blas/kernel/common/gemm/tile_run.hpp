@@ -113,7 +113,10 @@ template <Panel P, Panel Q, Chains Order, Reading How, bool Copies = false>
   for (idx left = Copies ? 1 : run.tiles; left > 0; --left, a.p += run.a_apart, c.p += H) {
     asm("" : "+r"(c.p), "+r"(c.ld));  // or each address in the tile gets a counter of its own, on the stack
     Tile<H, W> t{};
-    if (run.into.chained && run.into.beta != 0) t = read<H, W>(c, rows, columns), scale(t, run.into.beta);
+    if (run.into.chained && run.into.beta != 0) {
+      t = read<H, W>(c, rows, columns);
+      scale(t, run.into.beta);
+    }
 
     const RequestsForC<H, W> requests(k, c, left > 1 ? c.p + H : run.next_c);
     if constexpr (How == Reading::Packed) {
@@ -121,7 +124,8 @@ template <Panel P, Panel Q, Chains Order, Reading How, bool Copies = false>
       multiply_in_chains<Order>(t, k, a.p, H, b.p, W, 1, [&](idx l) INLINED {
         for (int i = 0; i < 4 * H; i += 8) __builtin_prefetch(a.p + l * H + i + 128);
         for (int i = 0; i < 4 * W; i += 8) __builtin_prefetch(b.p + l * W + i + 96);
-        __builtin_prefetch(next_b, 0, 2), next_b += pace;
+        __builtin_prefetch(next_b, 0, 2);
+        next_b += pace;
         requests.ask(l);
       });
     } else {

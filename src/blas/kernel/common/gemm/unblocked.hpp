@@ -109,7 +109,9 @@ void unblocked_brc(const GemmCall& g) {
 INLINE void after_beta(GemmCall g, void product(const GemmCall&), idx sequential) {
   if (g.ta == NoTrans) return product(g);  // begins with that itself
   if (is_shallow(g) && g.k <= sequential) return multiply_shallow(blocked_call(g, 1, 1, {g.beta, g.alpha}));
-  apply_beta(g), g.beta = 1, product(g);
+  apply_beta(g);
+  g.beta = 1;
+  product(g);
 }
 
 }  // namespace

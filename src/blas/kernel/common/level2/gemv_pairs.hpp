@@ -52,7 +52,10 @@ INLINE idx pair_groups(idx m, idx j, idx n, double alpha, CMat a, Contiguous x, 
       s.template add_rows<Rows>(x, i);
     };
     idx i = 1;
-    if (some_between) s.add_first_row(x), ++i;
+    if (some_between) {
+      s.add_first_row(x);
+      ++i;
+    }
     const idx lead = a.ld % W == 0 ? lead_for_speed<W>(m, &s.column[0](i)) : 0;
     if (lead > 0) each_left<W>(i - 1 + lead, add, i);
     each<step_rows>(m, add, i + lead);

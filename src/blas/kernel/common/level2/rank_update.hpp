@@ -57,7 +57,8 @@ struct UpdatedColumns {
   template <class Form, int W>
   INLINE void update(idx i) const {
     V<W> result[K];
-    updated<Form, W>(i, result), put<W>(i, result);
+    updated<Form, W>(i, result);
+    put<W>(i, result);
   }
   template <class Form>
   INLINE void update_element(idx i, int k) const {

@@ -100,9 +100,14 @@ INLINE void two_symmetric_groups(Sums sums, idx n, double alpha, CMat a, Contigu
   ahead.step();
   SymmetricColumns<4> second = symmetric_group<uplo, Sums>(n, alpha, a, x, y, j + 4);
   auto behind = begin(second, j + 4);
-  while (ahead.has_step()) ahead.step(), behind.step();
-  ahead.finish(first.s), first.close(alpha, y);
-  behind.finish(second.s), second.close(alpha, y);
+  while (ahead.has_step()) {
+    ahead.step();
+    behind.step();
+  }
+  ahead.finish(first.s);
+  first.close(alpha, y);
+  behind.finish(second.s);
+  second.close(alpha, y);
 }
 template <Uplo uplo, class Sums, class X, class Y>
 void symmetric_full(Triangle<uplo>, Sums sums, idx n, double alpha, CMat a, X x, Y y) {

@@ -32,7 +32,10 @@ template <bool Rank2k>
 template <bool Rank2k>
 void update_by_squares(Update u, idx n) {
   if (u.alpha == 0 || (u.k == 0 && u.beta == 1)) return scale_triangle(u.uplo, n, u.beta, u.c);
-  if (Sym::beta_first) scale_triangle(u.uplo, n, u.beta, u.c), u.beta = 1;
+  if (Sym::beta_first) {
+    scale_triangle(u.uplo, n, u.beta, u.c);
+    u.beta = 1;
+  }
   const auto beside = [](const Update& first, idx i, idx order, idx n) {
     first.towards_later(i, order, n);
     if (Rank2k)
@@ -48,7 +51,10 @@ void update_by_squares(Update u, idx n) {
       update_square<Rank2k>(u.from(i), order);
       beside(u, i, order, size);
     }
-    if (size < n) beside(u, 1, size, n), u = u.from(size + 1);
+    if (size < n) {
+      beside(u, 1, size, n);
+      u = u.from(size + 1);
+    }
   }
 }
 

@@ -140,8 +140,11 @@ INLINE void copy_vector(const Block& t, idx r, idx count, double* panel, idx ste
     for (int i = 0; i < W; ++i)
       if (i < (in ? count : n)) v[i] = in ? load_some(columns + i * ld, n) : load<W>(rows + i * next);
     transpose<W>(v);
-    for (int i = 0; i < W; ++i)
-      if (i < (in ? n : count)) in ? store<W>(rows + i * next, v[i]) : store_some(columns + i * ld, n, v[i]);
+    for (int i = 0; i < W; ++i) {
+      if (i >= (in ? n : count)) continue;
+      if (in) store<W>(rows + i * next, v[i]);
+      else store_some(columns + i * ld, n, v[i]);
+    }
   }
 #pragma clang loop unroll(disable) vectorize(disable)
   for (; s < t.order; ++s) {

@@ -37,7 +37,10 @@ template <bool in, int H>
 // edge goes through `rows`.
 template <bool in, bool left, int H>
 INLINE void move(const Block& t, idx s, idx r, double* rows, Tile<H, W>& x) {
-  const auto move_one = [](V<W>& v, double* p) { in ? void(v = load<W>(p)) : store<W>(p, v); };
+  const auto move_one = [](V<W>& v, double* p) {
+    if (in) v = load<W>(p);
+    else store<W>(p, v);
+  };
   const auto move_rows = [&](double* p, idx step, idx n) __attribute__((always_inline)) {
     unrolled<W, H / W>([&](int u, int h) {
       if (u < n) move_one(x.sum[u][h], p + u * step + h * W);
@@ -58,12 +61,19 @@ INLINE void move(const Block& t, idx s, idx r, double* rows, Tile<H, W>& x) {
         const auto columns = [&] {
           for (int i = 0; i < W; ++i, column += t.b.column) move_one(v[i], column);
         };
-        if (in) columns(), transpose<W>(v);
+        if (in) {
+          columns();
+          transpose<W>(v);
+        }
         for (int u = 0; u < W; ++u) {
           V<W>& row = v[rising ? u : W - 1 - u];
-          in ? x.sum[u][h] = row : row = x.sum[u][h];
+          if (in) x.sum[u][h] = row;
+          else row = x.sum[u][h];
         }
-        if (!in) transpose<W>(v), columns();
+        if (!in) {
+          transpose<W>(v);
+          columns();
+        }
       });
     };
     if (t.rising) move_columns.template operator()<true>(&t.b(s, r));

@@ -94,7 +94,10 @@ void multiply(const Block& t, double alpha) {
   if constexpr (Facts::packs) {
     if (t.order <= (t.left ? Facts::small_left : Facts::small_right))
       return multiply_small<Facts::small_trees>(t, alpha, false);
-    if (t.left) scale(t, alpha), alpha = 1;
+    if (t.left) {
+      scale(t, alpha);
+      alpha = 1;
+    }
   }
   cut_and_sweep<Job::multiply>(t, alpha);
 }
