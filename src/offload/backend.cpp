@@ -154,8 +154,10 @@ int32_t start(Process* p, int32_t number, const char* worker, const char* folder
     return -1;
   p->process = process;
   if (HULProcessGetFunctionHandles(process, 1, &entry, &p->entry) ||
-      HULPipelineCreate(process, nullptr, 0, &pipeline))
-    return destroy_process(std::exchange(p->process, 0)), -1;
+      HULPipelineCreate(process, nullptr, 0, &pipeline)) {
+    destroy_process(std::exchange(p->process, 0));
+    return -1;
+  }
   p->pipeline = pipeline;
   return 0;
 }
@@ -194,8 +196,10 @@ Object allocate(uint64_t bytes, int32_t device) {
   Object buffer;
   if (!process || HULBufferCreate(bytes, 1, 0x80, nullptr, 1, &process, &buffer)) return 0;
   if (sets_states() && (HULBufferSetState(buffer, process, 0, 1, 0, nullptr, nullptr) ||
-                        HULBufferSetState(buffer, ~Object{0}, 1, 1, 0, nullptr, nullptr)))
-    return HULBufferDestroy(buffer), 0;
+                        HULBufferSetState(buffer, ~Object{0}, 1, 1, 0, nullptr, nullptr))) {
+    HULBufferDestroy(buffer);
+    return 0;
+  }
   return buffer;
 }
 

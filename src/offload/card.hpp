@@ -50,7 +50,8 @@ struct Card {
              std::initializer_list<Handle> handles) const {
     if (invoke(worker, &record, sizeof record, handles.begin(), int32_t(handles.size()), device) != 0)
       return false;
-    return limit_task(device, patience_for(flops)), true;
+    limit_task(device, patience_for(flops));
+    return true;
   }
   // Solves, the slowest of the workers, reach an eighth of a card's peak rate.
   double patience_for(double flops) const {

@@ -46,13 +46,21 @@ int32_t enter(Context* context, const char* routine) {
   if (!may_be_on() || started_by_another_process()) return -1;
   if (const int32_t busy = try_lock()) return busy;
   const double before = platform::seconds();  // dsecnd's first call takes 5 ms, too much for a refusal
-  if (initialize_locked() != 0) return unlock(), -1;
+  if (initialize_locked() != 0) {
+    unlock();
+    return -1;
+  }
   abandon_distrusted();
-  if (!claim_cards(c)) return unlock(), -1;
+  if (!claim_cards(c)) {
+    unlock();
+    return -1;
+  }
 
   for (int32_t device = 0; device < table_size; ++device) c.shares[device] = fraction(device) != 0 ? -1 : 0;
-  for (int32_t device = 1; device <= card_count(); ++device)
-    reset_device_time(device), reset_bytes_moved(device);
+  for (int32_t device = 1; device <= card_count(); ++device) {
+    reset_device_time(device);
+    reset_bytes_moved(device);
+  }
   c.entered = 1;
   c.start = serv::dsecnd();
   c.seconds = platform::seconds() - before;

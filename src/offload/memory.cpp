@@ -42,7 +42,9 @@ Buffer* new_buffer(uint64_t bytes, int32_t device) {
   if (!object) {
     // Its memory may be taken, or the card may be dead: one that does not answer is distrusted.
     if (first && !device_is_busy[device]) greet(device, device_count());
-    return release_range(device, first), std::free(b), nullptr;
+    release_range(device, first);
+    std::free(b);
+    return nullptr;
   }
   *b = {object, bytes, first, memories[device].buffers};
   return memories[device].buffers = b;
@@ -54,7 +56,10 @@ void delete_buffer(Buffer* b, int32_t device) {
   Buffer** link = &memory.buffers;
   while (*link != b) link = &(*link)->next;
   *link = b->next;
-  if (b == memory.pool) drop_pool_list(device), memory.pool = nullptr;
+  if (b == memory.pool) {
+    drop_pool_list(device);
+    memory.pool = nullptr;
+  }
   release_range(device, b->first);
   backend::free(b->object, device);
   std::free(b);
@@ -145,7 +150,10 @@ int32_t staging_buffer(void** host, backend::Object* buffer, uint64_t bytes, int
     staging.host = serv::malloc(staging.bytes, 4096);
     const TimeLimit limit(device);
     if (staging.host) staging.object = backend::wrap(staging.host, staging.bytes, device);
-    if (!staging.object) return empty(staging, device), -1;
+    if (!staging.object) {
+      empty(staging, device);
+      return -1;
+    }
   }
   *host = staging.host, *buffer = staging.object;
   return 0;

@@ -80,7 +80,10 @@ bool runs_within(double seconds, void (*run)()) {
     int32_t running = Running;
     errand.compare_exchange_strong(running, Idle);
   };
-  if (!platform::start_thread(body)) return errand = Idle, false;
+  if (!platform::start_thread(body)) {
+    errand = Idle;
+    return false;
+  }
   for (const double end = platform::seconds() + seconds; errand == Running && platform::seconds() < end;)
     platform::sleep(1e-3);
   state = Running;

@@ -27,13 +27,18 @@ class RangeList {
 
   Handle find(Handle address, void** payload) const {
     const Range* r = used_at(address);
-    return r ? (*payload = r->payload, r->first) : 0;
+    if (!r) return 0;
+    *payload = r->payload;
+    return r->first;
   }
 
   void release(Handle address) {
     if (Range* r = used_at(address)) r->used = false;
     for (Range* r = head_; r; r = r->next)
-      while (!r->used && r->next && !r->next->used) r->bytes += r->next->bytes, unlink(r->next);
+      while (!r->used && r->next && !r->next->used) {
+        r->bytes += r->next->bytes;
+        unlink(r->next);
+      }
   }
 
   bool first_is_used() const { return head_ && head_->used; }

@@ -85,7 +85,10 @@ int32_t set_fraction(int32_t device, double x) {
   return 0;
 }
 
-double fraction(int32_t device) { return init_fractions(), fractions[device].load(); }
+double fraction(int32_t device) {
+  init_fractions();
+  return fractions[device].load();
+}
 
 int32_t init_memory_limits() {
   if (have_limits) return 0;
@@ -108,12 +111,16 @@ int64_t memory_limit(int32_t device) {
 
 int32_t get_threading(void* threading, int32_t device) {
   const Threading* record = threading_of(device);
-  return record ? (std::memmove(threading, record, sizeof *record), 0) : -1;
+  if (!record) return -1;
+  std::memmove(threading, record, sizeof *record);
+  return 0;
 }
 
 int32_t set_threading(const void* threading, int32_t device) {
   Threading* record = changeable_threading_of(device);
-  return record ? (std::memmove(record, threading, sizeof *record), 0) : -1;
+  if (!record) return -1;
+  std::memmove(record, threading, sizeof *record);
+  return 0;
 }
 
 int32_t thread_count(int32_t device) {
@@ -124,7 +131,9 @@ int32_t thread_count(int32_t device) {
 
 int32_t set_thread_count(int32_t count, int32_t device) {
   Threading* record = changeable_threading_of(device);
-  return record ? (record->threads = count, 0) : -1;
+  if (!record) return -1;
+  record->threads = count;
+  return 0;
 }
 
 int32_t send_threading(int32_t device) {

@@ -121,9 +121,15 @@ void read_environment() {
   environment_was_read = true;
 }
 
-int32_t lock() { return mutex.lock(), 0; }
+int32_t lock() {
+  mutex.lock();
+  return 0;
+}
 int32_t try_lock() { return !mutex.try_lock(); }
-int32_t unlock() { return mutex.unlock(), 0; }
+int32_t unlock() {
+  mutex.unlock();
+  return 0;
+}
 
 int32_t initialize_locked() {
   if (status == Failed) return -1;
@@ -133,8 +139,13 @@ int32_t initialize_locked() {
     if (start_cards()) status = Ready;
   }
   if (status == Failed) {
-    if (failure_is_fatal) serv::print(0, 1399, 0), std::fflush(stdout), std::abort();
-    return finalize_locked(), -1;
+    if (failure_is_fatal) {
+      serv::print(0, 1399, 0);
+      std::fflush(stdout);
+      std::abort();
+    }
+    finalize_locked();
+    return -1;
   }
   if (reserves_cards) load_reservation_library("libquenta.so.5");
   return status == Ready ? 0 : -1;

@@ -70,8 +70,10 @@ int32_t start(const void* message, const backend::Object* buffers, int32_t count
   if (wait_for_task(device, true) != 0) return -1;
   const int32_t answer_length = answer ? sizeof(QueryMessage::answer) : 0;
   const TimeLimit limit(device);
-  if (backend::invoke(message, sizeof(Message), buffers, count, answer, answer_length, device) != 0)
-    return distrust(device), -1;
+  if (backend::invoke(message, sizeof(Message), buffers, count, answer, answer_length, device) != 0) {
+    distrust(device);
+    return -1;
+  }
   device_is_busy[device] = 1;
   limit_task(device, INFINITY);
   return 0;
@@ -89,7 +91,10 @@ int32_t wait_in_time(int32_t device, bool blocking) {
   for (;;) {
     const int32_t result = backend::wait(0, device);
     if (result != backend::still_running) return result;
-    if (task_patience[device].ends()) return backend::end_process(device), -1;
+    if (task_patience[device].ends()) {
+      backend::end_process(device);
+      return -1;
+    }
     if (!blocking) return result;
     const double waited = platform::seconds() - begin;
     if (waited < 1e-4) platform::yield();
@@ -168,7 +173,10 @@ int32_t query_device_time(double* seconds, int32_t device) {
   // Not on the stack: after a failed wait the answer may still come.
   static constinit char answers[table_size][sizeof(QueryMessage::answer)]{};
   if (!is_running_card(device)) return -1;
-  if (time_is_reset[device]) return *seconds = 0, 0;
+  if (time_is_reset[device]) {
+    *seconds = 0;
+    return 0;
+  }
   Message message(TimeQuery);
   std::strcpy(message.query.worker, "ueaa_prv_query_device_time_worker");
   if (!run(message, answers[device], device)) return -1;

@@ -80,8 +80,10 @@ int32_t transfer(Direction direction, Way way, Pieces pieces, const Block& b, co
       return -1;
     const TimeLimit limit(b.device, patience(transfer_time(b.device, bytes, false)));
     if (!move(direction, way, locate(piece.handle, b.device), bytes, memory, staging,
-              [&] { repack(memory, first, piece.cols); }))
-      return distrust(b.device), -1;
+              [&] { repack(memory, first, piece.cols); })) {
+      distrust(b.device);
+      return -1;
+    }
   }
   count_bytes_moved(b.rows * b.cols * b.size, b.device, direction);
   return 0;

@@ -48,8 +48,10 @@ void product_in_parts(const Product& p, idx parts, GemmClass type) {
   dgemm_prototype plan = plan_for(p, parts, type, desc);
   if (plan.descriptor) dgemm_get_bufs_size(packing::AreasAB, packing::ClippedBlocks, p.m, p.n, p.k, desc);
   SharedBlock a, b;
-  if (!b.take(plan.b_buffers, desc.b) || !a.take(plan.a_buffers, desc.a))
-    plan.version = 0, plan_one_way(p.m, p.n, plan);
+  if (!b.take(plan.b_buffers, desc.b) || !a.take(plan.a_buffers, desc.a)) {
+    plan.version = 0;
+    plan_one_way(p.m, p.n, plan);
+  }
   plan.a_buffer = a.get(), plan.b_buffer = b.get();
   run_strategy(p, desc, plan);
 }

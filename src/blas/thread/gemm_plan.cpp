@@ -133,7 +133,10 @@ dgemm_prototype seed_plan(GemmClass type, const Product& p, GemmDescriptor& desc
   Plan plan{};
   plan.a_plain = p.ta == NoTrans, plan.b_plain = p.tb == NoTrans;
   plan.type = type, plan.last_cache = serv::get_cache_size(0), plan.descriptor = dgemm_api_support();
-  if (!plan.descriptor) return plan.gemm = jorv_blas_xdgemm, plan;
+  if (!plan.descriptor) {
+    plan.gemm = jorv_blas_xdgemm;
+    return plan;
+  }
   dgemm_zero_desc(desc);
   dgemm_get_optimal_kernel(desc);
   desc.get_blks_size(p.m, p.n, p.k, desc);

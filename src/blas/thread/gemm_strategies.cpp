@@ -165,7 +165,8 @@ struct Strategies {
   bool multiply(const Product& part) const {
     if (part.m <= 0 || part.n <= 0) return true;
     if (plan.descriptor) return part.by_address(plan.gemm_par, plan.version, &desc) == 0;
-    return part.by_address(plan.gemm), true;
+    part.by_address(plan.gemm);
+    return true;
   }
   Product added(Span rows, Span columns, Span depth) const {
     Product part = job.part(rows, columns, depth);

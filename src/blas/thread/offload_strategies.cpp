@@ -103,7 +103,10 @@ class TileStream {
 
   // False when something is left.
   bool run(LeftProducts& left) {
-    if (!take_buffers()) return left.add(g_), false;
+    if (!take_buffers()) {
+      left.add(g_);
+      return false;
+    }
     for (Span depth{0, 0}; depth.end() < g_.k;) {
       depth = next_layer(depth.end());
       const GemmCall g = layer(g_, depth);
@@ -149,10 +152,12 @@ class TileStream {
               j = (streams_a_ ? piece : pass) * plan_.tile_columns;
     if (streams_a_) {
       const idx end = min(i + plan_.tile_rows, g.m);
-      left.add(g.rows(i, end - i).columns(j, g.n - j)), left.add(g.rows(end, g.m - end));
+      left.add(g.rows(i, end - i).columns(j, g.n - j));
+      left.add(g.rows(end, g.m - end));
     } else {
       const idx end = min(j + plan_.tile_columns, g.n);
-      left.add(g.columns(j, end - j).rows(i, g.m - i)), left.add(g.columns(end, g.n - end));
+      left.add(g.columns(j, end - j).rows(i, g.m - i));
+      left.add(g.columns(end, g.n - end));
     }
   }
 

@@ -26,7 +26,10 @@ void sleep(double seconds) {
 }
 
 bool start_thread(void (*run)()) {
-  const auto body = [](void* function) -> void* { return reinterpret_cast<void (*)()>(function)(), nullptr; };
+  const auto body = [](void* function) -> void* {
+    reinterpret_cast<void (*)()>(function)();
+    return nullptr;
+  };
   pthread_t thread;
   return pthread_create(&thread, nullptr, body, reinterpret_cast<void*>(run)) == 0 &&
          pthread_detach(thread) == 0;

@@ -126,7 +126,8 @@ class RestOnCard {
 
   // Nothing tells the task to end, and everybody who uses the card later would wait for it.
   void take_over(const BandPanel& p) {
-    offload::abandon(card.device), active_ = false;
+    offload::abandon(card.device);
+    active_ = false;
     past_.apply_to_rest(p);
   }
 
@@ -166,8 +167,12 @@ Info offload_two_stages(TwoStageProblem problem, bool with_own_band) {
         problem.lwork != -1 && problem.lwork < best_work_of_dsyrdb(!is(problem.jobz, 'N'), problem.n, wanted);
     problem.kd = is_short ? min(wanted, other) : wanted;
   };
-  if (const offload::Frame frame{"DSYRDB"}) return choose(own, given), solve_with_card(problem);
-  return choose(given, own), problem.solve([] { return RestOnHost{}; });
+  if (const offload::Frame frame{"DSYRDB"}) {
+    choose(own, given);
+    return solve_with_card(problem);
+  }
+  choose(given, own);
+  return problem.solve([] { return RestOnHost{}; });
 }
 
 }  // namespace lapack

@@ -53,7 +53,10 @@ Info dposvx(char fact, char uplo, idx n, idx nrhs, DMat a, DMat af, char& equed,
     dlaqsy(as<Uplo>(uplo), n, a, s, scaling.condition, amax, equed);
   scaling.apply(n, nrhs, b);
   return Expert{fact, n, nrhs, b, x, rcond}.solve(
-      [&] { return dlacpy(uplo, n, n, a, af), ao_dpotrf(uplo, n, af); },
+      [&] {
+        dlacpy(uplo, n, n, a, af);
+        return ao_dpotrf(uplo, n, af);
+      },
       [&] { dpocon(uplo, n, af, dlansy('1', uplo, n, a, work), rcond, work, iwork); },
       [&] {
         dpotrs(uplo, n, nrhs, af, x);
@@ -75,7 +78,10 @@ Info dppsvx(char fact, char uplo, idx n, idx nrhs, DArray ap, DArray afp, char& 
     dlaqsp(as<Uplo>(uplo), n, ap, s, scaling.condition, amax, equed);
   scaling.apply(n, nrhs, b);
   return Expert{fact, n, nrhs, b, x, rcond}.solve(
-      [&] { return blas::xdcopy(n * (n + 1) / 2, ap, afp), dpptrf(uplo, n, afp); },
+      [&] {
+        blas::xdcopy(n * (n + 1) / 2, ap, afp);
+        return dpptrf(uplo, n, afp);
+      },
       [&] { dppcon(uplo, n, afp, dlansp('1', uplo, n, ap, work), rcond, work, iwork); },
       [&] {
         dpptrs(uplo, n, nrhs, afp, x);
@@ -101,7 +107,10 @@ Info dpbsvx(char fact, char uplo, idx n, idx kd, idx nrhs, DMat ab, DMat afb, ch
     return WritableTriangle(band(as<Uplo>(uplo), NonUnit, n, kd, array));
   };
   return Expert{fact, n, nrhs, b, x, rcond}.solve(
-      [&] { return copy(triangle(ab), triangle(afb)), dpbtrf(uplo, n, kd, afb); },
+      [&] {
+        copy(triangle(ab), triangle(afb));
+        return dpbtrf(uplo, n, kd, afb);
+      },
       [&] { dpbcon(uplo, n, kd, afb, dlansb('1', uplo, n, kd, ab, work), rcond, work, iwork); },
       [&] {
         dpbtrs(uplo, n, kd, nrhs, afb, x);

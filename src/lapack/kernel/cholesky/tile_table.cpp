@@ -48,7 +48,10 @@ template <class Wanted>
 bool search(TileTable& t, idx edge, idx& row, idx& column, Wanted wanted) {
   for (idx i = round_down(t.finished_rows, edge) + 1; i <= t.tiles; i += edge) {
     for (idx j = i; j <= t.tiles; j += edge)
-      if (dag1st_tilecheck(i, j, t) && wanted(i, j)) return row = i, column = j, true;
+      if (dag1st_tilecheck(i, j, t) && wanted(i, j)) {
+        row = i, column = j;
+        return true;
+      }
     if (edge == 1 && is_finished(t, i)) t.finished_rows = i;
   }
   return false;
@@ -58,8 +61,10 @@ bool search_nearby(const TileTable& t, idx edge, idx& row, idx& column) {
   if (edge < 1 || edge > t.largest_edge || (row - 1) % edge != 0 || (column - 1) % edge != 0) return false;
   const idx corners[][2]{{row, column}, {row + edge, column}, {row, column + edge}};
   for (const auto [i, j] : corners)
-    if (i >= 1 && i <= j && j <= t.tiles && dag1st_tilecheck(i, j, t) && dag1st_tilec(i, j, t) == edge)
-      return row = i, column = j, true;
+    if (i >= 1 && i <= j && j <= t.tiles && dag1st_tilecheck(i, j, t) && dag1st_tilec(i, j, t) == edge) {
+      row = i, column = j;
+      return true;
+    }
   return false;
 }
 

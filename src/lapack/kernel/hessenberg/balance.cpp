@@ -36,9 +36,15 @@ struct Balancing {
   // Rows that isolate an eigenvalue go to the bottom, then such columns to the left.
   void permute() {
     for (idx k = last; k >= 1 && last > 1; --k)
-      if (isolated(a.right(k, 1), k)) interchange(k, last), k = last--;
+      if (isolated(a.right(k, 1), k)) {
+        interchange(k, last);
+        k = last--;
+      }
     for (idx k = first; k <= last && first < last; ++k)
-      if (isolated(a.down(1, k), k)) interchange(k, first), k = first++;
+      if (isolated(a.down(1, k), k)) {
+        interchange(k, first);
+        k = first++;
+      }
   }
 
   // The power of 2 that brings the sums c and r of column and row i together, if that gains 5 % and takes

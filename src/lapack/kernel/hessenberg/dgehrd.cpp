@@ -178,7 +178,10 @@ Info dgehd2(idx n, idx ilo, idx ihi, DMat a, DArray tau, DArray work) {
 Info dgehrd(idx n, idx ilo, idx ihi, DMat a, DArray tau, DArray work, idx lwork) {
   const auto tuning = [&](Ask ask) { return ilaenv(ask, "DGEHRD", ' ', n, ilo, ihi, -1); };
   const idx nb = min<idx>(64, tuning(BlockSize)), order = ihi - ilo + 1;
-  if (lwork == -1) return work(1) = double(max<idx>(1, n * nb)), 0;
+  if (lwork == -1) {
+    work(1) = double(max<idx>(1, n * nb));
+    return 0;
+  }
   for (idx i = 1; i < n; ++i)
     if (i < ilo || i >= ihi) tau(i) = 0;
   const idx crossover = max(nb, tuning(Crossover));

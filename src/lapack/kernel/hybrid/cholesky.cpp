@@ -73,7 +73,10 @@ class Cholesky {
     if (!on_the_device([&] { return card.fetch(n_, nb_, place, 0, all); })) return false;
     const idx first = column * nb_ + 1, rows = n_ - first + 1;
     const DMat sums = all.from(first, 1), to = a_.from(first, first);
-    if (uplo_ == Lower) return ps::dlacpy2(Lower, rows, nb_, sums, 1, to, 1), true;
+    if (uplo_ == Lower) {
+      ps::dlacpy2(Lower, rows, nb_, sums, 1, to, 1);
+      return true;
+    }
     for (idx j = 1; j <= nb_; ++j)
       for (idx i = 1; i <= j; ++i) to(i, j) += sums(j, i);
     double* const beside = &to(1, nb_ + 1);

@@ -149,7 +149,10 @@ void ao_dag_context::give_next_bundle() {
 
 Span ao_dag_context::next_to_send(idx k, idx& index) {
   ao_card_record& c = card(k);
-  if (!c.has_bundle()) return index = -1, Span{0, 0};
+  if (!c.has_bundle()) {
+    index = -1;
+    return Span{0, 0};
+  }
   if (c.zebra_card && index > 0) {
     ++index;
   } else {

@@ -132,7 +132,10 @@ class Driver {
       const CardMat place = column_slot(sites_[k].columns, dag_.lda, dag_.nb, c.copyback_slot + i);
       // With no update applied the host has the column as it is.
       if (c.applied > 0 && !routine_.fetch(sites_[k].card, bundle.from + i, place)) return false;
-      scheduling([&] { dag_.mark_column_back(k, bundle.from + i), commits_.count(true); });
+      scheduling([&] {
+        dag_.mark_column_back(k, bundle.from + i);
+        commits_.count(true);
+      });
     }
     scheduling([&] { dag_.mark_back(k, bundle); });
     return true;

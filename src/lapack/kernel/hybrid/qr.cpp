@@ -102,13 +102,17 @@ idx dgeqrf(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork, idx& info, 
   QrSteps qr(n, n, a, tau, work, lwork, nb, threads, 1e-30, {true, factors, factors + pad(a.ld) * nb});
   if (!qr) return lapack::dgeqrf(m, n, a, tau, work, lwork);
   const idx status = factor_by_columns(qr, n, a, tuning, threads);
-  return with_best(work, best), status;
+  with_best(work, best);
+  return status;
 }
 
 idx dgeqrf_with(int device, idx m, idx n, DMat a, DArray tau, DArray work, idx lwork, idx& info, idx nb) {
   info = 0;
   const idx threads = serv::get_max_threads(), best = nb * n * threads + nb * nb + 1;
-  if (lwork == -1) return with_best(work, best), Unsuitable;
+  if (lwork == -1) {
+    with_best(work, best);
+    return Unsuitable;
+  }
   if (min(m, n) <= 0) return with_best(work, 1);
   idx status = Unsuitable;
   if (m < n || n <= nb) {
@@ -118,7 +122,8 @@ idx dgeqrf_with(int device, idx m, idx n, DMat a, DArray tau, DArray work, idx l
   } else if (QrSteps qr{m, n, a, tau, work, lwork, nb, threads, least_safe_sum, {false, nb * nb, best}}) {
     status = Lockstep(qr, {device}, m, n, a, nb, threads).factor(0.8, 0.38);
   }
-  return with_best(work, best), status;
+  with_best(work, best);
+  return status;
 }
 
 }  // namespace lapack::hybrid

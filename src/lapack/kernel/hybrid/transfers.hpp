@@ -32,14 +32,16 @@ static_assert(sizeof(worker_arg_block) == 256);
 
 inline idx dlarfb_host_pack(worker_arg_block* block, char side, char trans, char direct, char storev, idx m,
                             idx n, idx k, idx ldv, idx ldt, idx ldc, idx ldwork) {
-  return block->put(0, {side, trans, direct, storev, m, n, k, ldv, ldt, ldc, ldwork}), 0;
+  block->put(0, {side, trans, direct, storev, m, n, k, ldv, ldt, ldc, ldwork});
+  return 0;
 }
 
 // The card updates its bundles `first` to `last`, from 1; beta is the factor of what it had.
 inline idx dpotrf_host_pack(worker_arg_block* block, idx first, idx last, idx nb, char transa, char transb,
                             char uplo, idx m, idx width, idx lda, idx ldb, idx ldc, double beta) {
   block->put(0, {uplo, transa, transb, nb, m, width, lda, ldb, ldc, last, first});
-  return block->put(16, {std::bit_cast<std::int64_t>(beta)}), 0;
+  block->put(16, {std::bit_cast<std::int64_t>(beta)});
+  return 0;
 }
 
 // --- panels; `slots` is where a card's first slot begins. Rows that a card never reads stay at home ---

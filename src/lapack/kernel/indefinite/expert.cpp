@@ -72,7 +72,10 @@ Info dsysvx(char fact, char uplo, idx n, idx nrhs, CMat a, DMat af, Array<idx> i
   work(1) = best;
   if (lwork == -1) return 0;
   return Expert{fact, n, nrhs, b, x, rcond}.solve(
-      [&] { return dlacpy(uplo, n, n, a, af), dsytrf(uplo, n, af, ipiv, work, lwork); },
+      [&] {
+        dlacpy(uplo, n, n, a, af);
+        return dsytrf(uplo, n, af, ipiv, work, lwork);
+      },
       [&] { dsycon(uplo, n, af, ipiv, dlansy('I', uplo, n, a, work), rcond, work, iwork); },
       [&] {
         dsytrs(uplo, n, nrhs, af, ipiv, x);
@@ -87,7 +90,10 @@ Info dspsvx(char fact, char uplo, idx n, idx nrhs, CArray ap, DArray afp, Array<
                                         size(nrhs, 4), holds(b, n, 9), holds(x, n, 11)}))
     return bad;
   return Expert{fact, n, nrhs, b, x, rcond}.solve(
-      [&] { return blas::xdcopy(n * (n + 1) / 2, ap, afp), dsptrf(uplo, n, afp, ipiv); },
+      [&] {
+        blas::xdcopy(n * (n + 1) / 2, ap, afp);
+        return dsptrf(uplo, n, afp, ipiv);
+      },
       [&] { dspcon(uplo, n, afp, ipiv, dlansp('I', uplo, n, ap, work), rcond, work, iwork); },
       [&] {
         dsptrs(uplo, n, nrhs, afp, ipiv, x);

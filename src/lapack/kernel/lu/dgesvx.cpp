@@ -35,7 +35,10 @@ Info dgesvx(char fact, char trans, idx n, idx nrhs, DMat a, DMat af, Array<idx> 
   const char norm = plain ? '1' : 'I';
   (plain ? rows : columns).apply(n, nrhs, b);
   const Info info = Expert{fact, n, nrhs, b, x, rcond}.solve(
-      [&] { return dlacpy('F', n, n, a, af), ao_dgetrf(n, n, af, ipiv); },
+      [&] {
+        dlacpy('F', n, n, a, af);
+        return ao_dgetrf(n, n, af, ipiv);
+      },
       [&] { dgecon(norm, n, af, dlange(norm, n, n, a, work), rcond, work, iwork); },
       [&] {
         dgetrs(trans, n, nrhs, af, ipiv, x);

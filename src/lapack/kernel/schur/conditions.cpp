@@ -61,8 +61,10 @@ struct Cluster {
   }
   double separation(DArray work, Array<idx> iwork) const {
     double scale = 1;
-    const double estimate = estimate_norm(m * rest, work.from(m * rest + 1), work, iwork,
-                                          [&](Op op) { return scale = solve(op, work), true; });
+    const double estimate = estimate_norm(m * rest, work.from(m * rest + 1), work, iwork, [&](Op op) {
+      scale = solve(op, work);
+      return true;
+    });
     return scale / estimate;
   }
 };

@@ -72,7 +72,10 @@ struct InverseIteration {
         std::fill_n(re.p, n, 0.0), std::fill_n(im.p, n, 0.0);
         x = {1, 1}, scale = 0, largest = 1;
       } else {
-        if (const double size = magnitude(x); pivot < 1 && size > pivot * big) shrink(1 / size), x = x / size;
+        if (const double size = magnitude(x); pivot < 1 && size > pivot * big) {
+          shrink(1 / size);
+          x = x / size;
+        }
         x = x / u(i, i);
         largest = max(largest, magnitude(x));
       }

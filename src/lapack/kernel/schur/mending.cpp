@@ -200,7 +200,10 @@ struct Vectors {
       multiply(op(), n, a, y, ay);
       if (b.p) multiply(op(), n, b, y, by);
       const double remains = value(j).error(n, y, ay, by);
-      if (remains < error) error = remains, xdlacpy('A', n, x.count, y.columns, x.columns);
+      if (remains < error) {
+        error = remains;
+        xdlacpy('A', n, x.count, y.columns, x.columns);
+      }
     }
   }
 };

@@ -37,7 +37,13 @@ struct Shifted {
 
   double norm() const { return max(magnitude(x[0]), magnitude(x[1])); }
   void scale_by(double factor) { x[0] = factor * x[0], x[1] = factor * x[1], scale *= factor; }
-  T raised(T pivot) { return magnitude(pivot) < floor ? perturbed = true, T(floor) : pivot; }
+  T raised(T pivot) {
+    if (magnitude(pivot) < floor) {
+      perturbed = true;
+      return T(floor);
+    }
+    return pivot;
+  }
 
   // For c times the identity of order n.
   void divide(T c, int n) {

@@ -172,7 +172,10 @@ class Substitution {
       const Parts x{{work_.p, n_}, vector.block.order()};
       begin(vector, x);
       if (!vector.start.singular) substitute(vector, x, {1, n_});
-      if (back_) normalize(x, extent(vector.block), 1), transform_back(vector.block, x);
+      if (back_) {
+        normalize(x, extent(vector.block), 1);
+        transform_back(vector.block, x);
+      }
       store(vector, back_ ? v_.from(1, vector.column) : x.columns);
     }
   }

@@ -107,7 +107,10 @@ std::optional<Info> run(int32_t device, const Call& call) {
   Visit visit(device, call);
   idx info;
   if (!visit.send() || !visit.compute(info) || (info < 0 && call.host_answers_complaints)) return {};
-  if (info >= 0 && !visit.fetch()) return report_failure(call), card_unreachable;
+  if (info >= 0 && !visit.fetch()) {
+    report_failure(call);
+    return card_unreachable;
+  }
   if (info < 0 && info == -call.length_position) report_failure(call);
   return info;
 }
