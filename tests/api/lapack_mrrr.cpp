@@ -305,10 +305,11 @@ TEST(Representations, CountsPassZeroPivotsAndIntervalsGrowFromNothing) {
 
 TEST(Representations, ANaNEndsTheSearch) {
   const int n = 1000;
-  const Values nan(n, NAN);
+  const double none = NAN;  // which itself is a float
+  const Values nan(n, none);
   double rtol = 1e-8;
   int info;
-  call(dlarrv_, n, NAN, NAN, Values(nan), Values(nan), 1e-300, Integers(n, n), n, 1, n, 1e-3, &rtol, &rtol,
+  call(dlarrv_, n, none, none, Values(nan), Values(nan), 1e-300, Integers(n, n), n, 1, n, 1e-3, &rtol, &rtol,
        Values(nan), Values(nan), Values(nan), Integers(n, 1), Integers(n, 1), Values(2 * n, NAN),
        Matrix(n, n), n, Integers(2 * n), Values(12 * n), Integers(7 * n), &info);
   EXPECT_EQ(info, -2);

@@ -171,7 +171,7 @@ TEST_P(EveryRoutine, AMatrixThatIsTooLargeForItsArrayTakesNoMemory) {
     const Argument& a = arguments[i - 1];
     if (a.kind != Argument::Integer || a.is_length || !a.wrong) continue;
     if (*a.wrong == -1) call.with(i, INT32_MAX);
-    else held |= a.value == 7 && arguments[i - 2].kind == Argument::Doubles;
+    else held |= i > 1 && a.value == 7 && arguments[i - 2].kind == Argument::Doubles;
   }
   if (!held) return;
   requests = 0, first_refused = INT32_MAX;

@@ -34,7 +34,7 @@ struct Eigenproblem {
     balanc = job, lscale = left_factors, rscale = right_factors;
     const bool scaled = is_any(job, "SB") && (left || right);
     const Scratch<double> memory(scaled ? 2 * n * n : 0);
-    const DMat a_before{memory.get(), n}, b_before = a_before.from(1, n + 1);
+    const DMat a_before{memory.get(), n}, b_before{memory ? memory.get() + n * n : nullptr, n};
     if (scaled && memory) xdlacpy('A', n, n, a, a_before), xdlacpy('A', n, n, b, b_before);
     dggbal(job, n, a, b, ilo, ihi, lscale, rscale, work);
     if (scaled && memory) mending.emplace(n, a_before, b_before, a, b, ilo, ihi, lscale, rscale);
