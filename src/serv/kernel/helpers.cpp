@@ -13,17 +13,18 @@ namespace {
 // part. A call whose own thread then waits for longer than its helpers save would have been done sooner
 // alone. What it lost so is a debt, which is paid with an eighth of the time that passes. Until then only
 // calls that can save more than the debt have helpers. So wrong guesses cost some 10 %, however busy the
-// machine is, and a hiccup on a quiet one is soon forgotten. A little may be lost before there is a debt.
+// machine is. A single stall makes no debt: a quiet machine has them too, and small calls would be slow for
+// long after.
 class Debt {
  public:
   static Ticks at(Ticks now) { return (paid_.load(std::memory_order_relaxed) - now) / Patience; }
   static void add(Ticks lost, Ticks now) {
     if (lost > 0)
-      paid_ = max(paid_.load(std::memory_order_relaxed), now - Patience * Free) + Patience * min(lost, Most);
+      paid_ = max(paid_.load(std::memory_order_relaxed), now - Patience * Free) + Patience * min(lost, Free);
   }
 
  private:
-  static constexpr Ticks Patience = 8, Free = 10'000'000, Most = 20'000'000;
+  static constexpr Ticks Patience = 8, Free = 20'000'000;
   static inline std::atomic<Ticks> paid_ = 0;  // when it will be
 };
 
