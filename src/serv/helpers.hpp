@@ -93,20 +93,21 @@ class Helpers {
 
   static void gather(idx parts, double work, void (*lead)(void* body, Helpers&), void* body);
   static void once(double work, const Job& job);
-  template <class Run>
-  static void in_region(const Job& first, idx threads, Run run);
+  template <class Call, class Run>
+  static void in_region(const Call& call, const Job& first, Run run);
   void help(Team self);
   void run(const Job& job);
   void take(idx part, Round round);
   void take_own(Team self, Round round);
   void take_any(Round round);
 
-  Slot* slots_ = nullptr;
-  idx threads_ = 1;
+  // All that a helper reads before it begins stands in one cache line.
   alignas(64) std::atomic<Round> round_ = 0;  // the present one, or Over
   Job job_{};
+  Slot* slots_ = nullptr;
   Bell begun_;
   alignas(64) Bell done_;
+  idx threads_ = 1;
 };
 
 // A single round. Returns how many parts there were.

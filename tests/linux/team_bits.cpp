@@ -13,10 +13,13 @@
 
 using namespace lapack_call;
 
-// Some sums depend on where a vector begins in its cache line, so here all begin alike.
+// Some sums depend on where a vector begins in its cache line, so here all begin alike. The sanitizers' own
+// allocators see to that, and cannot be replaced.
+#if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)
 void* operator new(std::size_t bytes) { return std::aligned_alloc(64, (bytes + 64) / 64 * 64); }
 void operator delete(void* p) noexcept { std::free(p); }
 void operator delete(void* p, std::size_t) noexcept { std::free(p); }
+#endif
 
 // clang-format off
 static const Family family{"blas", {
