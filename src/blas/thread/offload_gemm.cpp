@@ -13,7 +13,7 @@
 namespace blas {
 namespace {
 
-// A product must exceed all three sizes.
+// Promised: a product must exceed all three sizes.
 struct Sizes {
   idx m, n, k;
 };

@@ -1,4 +1,4 @@
-// What the LAPACK kernels of a set do their own way, beyond the width of vectors and fused products.
+// Promised: what the LAPACK kernels of a set do their own way, beyond vector width and fused products.
 #pragma once
 
 #include "blas/kernel/common/lanes.hpp"
