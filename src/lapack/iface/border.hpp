@@ -78,7 +78,13 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
     };
     idx info = checked;
     if constexpr (is_function<Checker>) {
-      if (const Info wrong = S::template call<edge::Public>(checker, p)) info = wrong;
+      // It looks at no integer in memory, but a reference must lead to an idx.
+      void* seen[Count];
+      std::ranges::copy(p, seen);
+      idx unread = 0;
+      for (const Integers& integer : kinds)
+        if (integer.scalar) seen[integer.position - 1] = &unread;
+      if (const Info wrong = S::template call<edge::Public>(checker, seen)) info = wrong;
     } else if constexpr (has_info<F> && std::is_same_v<Checker, Itself>) {
       if (!std::ranges::all_of(kinds, &Integers::scalar)) info = run(Until::Checked);
     }
