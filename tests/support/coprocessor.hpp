@@ -98,6 +98,11 @@ inline int clean_tasks(const std::string& worker) {
   return std::exchange(counters().tasks[worker], 0);
 }
 
+// Whether the cards may have refused work: a call failed, or was so slow on a busy machine that it seemed to.
+inline bool has_failed() {
+  return counters().faults > 0 || offload::running_cards() < offload::card_count();
+}
+
 // Makes call k = 1, 1 + stride, ... of `run` fail in each way, until it makes no such call. `run` judges its
 // own result, and is repeated on what is left of the cards. Returns the number of faults.
 template <class Run>

@@ -53,7 +53,7 @@ struct Product {
     blas::xdgemm(ta, tb, m, n, k, 2, a.mat(), b.mat(), beta, right.mat());
     const blas::GemmCall g{ta, tb, m, n, k, 2, a.mat(), b.mat(), beta, c.mat()};
     if (!blas::offload_dgemm(g, {strategy, granule, 0.5, tile[0], tile[1], tile[2]})) {
-      EXPECT_GT(counters().faults, 0);
+      EXPECT_TRUE(has_failed());
       blas::xdgemm_call(g);
     }
     EXPECT_EQ(c.differences(right), 0)
@@ -93,7 +93,7 @@ struct Sided {
     else on_host(right.mat());
     if (routine == Symmetric && beta == 0) std::fill_n(c.p, c.size, NAN);
     const bool done = compute(blas::offload_dtrsm, blas::offload_dtrmm, blas::offload_dsymm, c.mat());
-    if (counters().faults == 0) EXPECT_EQ(done, accepted);
+    if (!has_failed()) EXPECT_EQ(done, accepted);
     if (!done) on_host(c.mat());
     EXPECT_EQ(c.differences(right), 0)
         << sided_workers[routine] << ' ' << char(side) << char(uplo) << char(trans) << char(diag);

@@ -56,7 +56,7 @@ struct Problem {
   idx factor(const hybrid::Tuning& tuning = small_tiles, int device = 0) {
     renew();
     const offload::Frame frame("TEST");
-    EXPECT_TRUE(frame || counters().faults);
+    EXPECT_TRUE(frame || has_failed());
     const idx lwork = work.size();
     if (routine == Lu && device) return hybrid::dgetrf_with(device, m, n, a, ipiv.data(), info, tuning.nb);
     if (routine == Lu) return hybrid::dgetrf(m, n, a, ipiv.data(), info, tuning);
