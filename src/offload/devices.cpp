@@ -138,7 +138,7 @@ int32_t start_devices(const char* name) {
   const char* path = *name == '/' ? name : found;
   starting_process = platform::process_id();
   started = path && keep_time() && start_processes_in_time(path);
-  std::free(found);
+  if (started) std::free(found);  // else a thread that was left behind may still read it
   return started ? 0 : -1;
 }
 

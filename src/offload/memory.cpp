@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdlib>
 
+#include "offload/frame.hpp"
 #include "offload/inside.hpp"
 #include "offload/patience.hpp"
 #include "offload/settings.hpp"
@@ -34,7 +35,8 @@ struct Memory {
 constinit Memory memories[table_size]{};
 
 Buffer* new_buffer(uint64_t bytes, int32_t device) {
-  const TimeLimit limit(device);
+  // To hand out most of its memory may take a healthy card many seconds.
+  const TimeLimit limit(device, patience(transfer_time(device, bytes, true)));
   bytes = whole_units(bytes, 2 << 20);
   auto* b = static_cast<Buffer*>(std::malloc(sizeof(Buffer)));
   const Handle first = b ? take_range(device, bytes, b) : 0;

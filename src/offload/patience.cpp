@@ -13,7 +13,6 @@ namespace {
 constexpr double no_call = 0, being_ended = -1;
 constinit std::atomic<double> ends[table_size]{};
 
-constinit std::atomic<int32_t> keeper_sleeps = 0;
 constinit std::atomic<int64_t> keepers_process = 0;  // a forked child has no such thread
 
 enum : int32_t { Idle, Running, LeftBehind };
@@ -34,15 +33,13 @@ void end_calls_late_at(double now) {
   }
 }
 
-// It looks at the clock only while there are calls, so an idle process stays idle.
+// While there is no call it sleeps longer, to leave an idle process in peace, but for less than any call may
+// take. So nobody has to wake it.
 void watch_the_clock() {
   double grace_ends = 0;
   for (;;) {
-    keeper_sleeps = 1;
-    if (!any_call()) platform::sleep_on(keeper_sleeps, 1);
-    keeper_sleeps = 0;
     const double before = platform::seconds();
-    platform::sleep(0.05);
+    platform::sleep(any_call() ? 0.05 : 0.5);
     const double now = platform::seconds();
     // This process was stopped, by a debugger perhaps, so the time that has passed says nothing.
     if (now - before > 1) grace_ends = now + least_patience;
@@ -62,7 +59,6 @@ TimeLimit::TimeLimit(int32_t device, double seconds)
     : end_(&ends[device]), own_end_(platform::seconds() + seconds) {
   double none = no_call;
   if (!end_->compare_exchange_strong(none, own_end_)) own_end_ = no_call;
-  else if (keeper_sleeps.exchange(0)) platform::wake_all(keeper_sleeps);
 }
 
 TimeLimit::~TimeLimit() {
