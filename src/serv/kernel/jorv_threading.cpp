@@ -140,8 +140,12 @@ const Environment& environment() {
   return found;
 }
 
-// The runtime starts at the first question about threads. One cut short there would leave it locked.
+// The runtime starts at the first question about threads, and anew in a forked process. One cut short there
+// would leave it locked.
 constinit std::atomic<bool> openmp_runs{false};
+__attribute__((constructor)) void start_openmp_again_after_fork() {
+  platform::call_in_forked_processes([] { openmp_runs = false; });
+}
 void start_openmp() {
   if (openmp_runs.load(std::memory_order_relaxed)) return;
   const platform::Uncancelled whole;
