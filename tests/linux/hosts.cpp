@@ -118,7 +118,12 @@ TEST(HostWithThreads, CancelsThemInACall) {
     for (const auto use : {multiply, print}) use_after(use);
     return Answers{silent};
   };
-  EXPECT_EQ(in_child({"OMP_WAIT_POLICY=passive"}, use_all), Answers{1});
+  const Environment passive{"OMP_WAIT_POLICY=passive"};
+  // The OpenMP runtime starts anew in a forked process.
+  const auto use_all_and_fork = [=] {
+    return use_all() == Answers{1} ? in_child(passive, use_all) : Answers{};
+  };
+  EXPECT_EQ(in_child(passive, use_all_and_fork), Answers{1});
 }
 
 // The OpenMP runtime forgets a thread in a destructor like this one, but earlier.
