@@ -46,7 +46,10 @@ std::vector<std::string> split(const std::string& text, char between) {
 }
 std::vector<int> numbers(const char* what, const std::string& text, char between) {
   std::vector<int> all;
-  for (const std::string& word : split(text, between)) all.push_back(std::atoi(word.c_str()));
+  for (const std::string& word : split(text, between)) {
+    if (word.find_first_not_of("0123456789") != word.npos) refuse(what, text);
+    all.push_back(std::atoi(word.c_str()));
+  }
   if (all.empty() || std::ranges::min(all) < 1) refuse(what, text);
   return all;
 }
@@ -177,7 +180,8 @@ int main(int argc, char** argv) {
       {"--set", ""}, {"--threads", "1"}, {"--letters", ""}, {"--vs", ""}};
   std::vector<std::string> words;
   for (int i = 1; i < argc; ++i) {
-    if (!options.contains(argv[i])) words.push_back(argv[i]);
+    if (*argv[i] != '-') words.push_back(argv[i]);
+    else if (!options.contains(argv[i])) refuse("option", argv[i]);
     else if (++i < argc) options[argv[i - 1]] = argv[i];
     else usage();
   }
