@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "../bench/limits.hpp"
+#include "serv/sets.hpp"
 
 extern "C" {
 void dgemm_(const char* transa, const char* transb, const int* m, const int* n, const int* k,
@@ -139,9 +140,10 @@ bool singular_values(int n) {
 }  // namespace
 
 int main() {
-  constexpr const char* sets[]{"SSE2", "SSE3", "SSSE3", "SSE4.2", "AVX", "AVX2", "AVX-512"};
+#define NAME(set) #set,
+  constexpr const char* sets[] { PROCESSOR_SETS(NAME) };
   const int set = jorv_serv_cpu_detect(), threads = jorv_serv_get_max_threads();
-  std::printf("Kernels for %s on %d threads. A residual below 30 is right.\n", sets[set], threads);
+  std::printf("Kernel set %s on %d threads. A residual below 30 is right.\n", sets[set], threads);
 
   double limit = 0;
   for (int round = 0; round < 5; ++round) limit = std::max(limit, arithmetic_limit(isa_of_set(set), threads));

@@ -95,7 +95,10 @@ TEST(LapackTables, ListEveryRoutineThatIsExported) {
     name.pop_back();
     if (!symbol("jorv_blas_" + name)) exported.insert(name);
   }
-  EXPECT_EQ(listed, exported);
+  std::vector<std::string> lone;
+  std::ranges::set_symmetric_difference(listed, exported, std::back_inserter(lone));
+  EXPECT_EQ(lone, std::vector<std::string>{})
+      << "exported without a line in tests/routines, or the other way round";
 }
 
 TEST_P(EveryRoutine, AllNamesOfARoutineDoTheSame) {
