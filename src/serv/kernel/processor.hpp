@@ -52,11 +52,20 @@ enum Feature : uint64_t {
   Ssse3 = 1ull << 8,
   Sse41 = 1ull << 9,
   Sse42 = 1ull << 10,
+  Pclmulqdq = 1ull << 13,
   Aes = 1ull << 14,
   Avx = 1ull << 16,
   Fma = 1ull << 18,
-  Avx2Level = Avx | Fma | 1ull << 13 | 1ull << 19 | 1ull << 20 | 1ull << 23,
-  Avx512OrqLevel = Avx2Level | 1ull << 27 | 1ull << 32 | 1ull << 33 | 1ull << 34,
+  Bmi = 1ull << 19,
+  Lzcnt = 1ull << 20,
+  Avx2 = 1ull << 23,
+  Avx512F = 1ull << 27,
+  Avx512Er = 1ull << 32,
+  Avx512Pf = 1ull << 33,
+  Avx512Cd = 1ull << 34,
+  // What a set needs.
+  Avx2Level = Avx | Fma | Pclmulqdq | Bmi | Lzcnt | Avx2,
+  Avx512OrqLevel = Avx2Level | Avx512F | Avx512Er | Avx512Pf | Avx512Cd,
 };
 void features_init() API("__arvon_jorv_features_init_x");  // fills feature_indicator
 uint64_t features();                                       // the same word, filled if need be

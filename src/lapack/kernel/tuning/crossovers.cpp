@@ -132,7 +132,7 @@ idx crossover(const Query& q) {
 
 idx minimum_block(const Query& q) { return q.matrix == "SY"_w && q.operation == "TRF"_w ? 8 : 2; }
 
-idx generalized_schur(const Query& q) {
+idx qz_block(const Query& q) {
   const bool asks =
       (q.matrix == "HG"_w && q.operation == "EQZ"_w) || (q.matrix == "GG"_w && q.operation == "HRD"_w);
   return !asks ? 1 : q.cpu.path >= Code::Brak3 ? 32 : 2;

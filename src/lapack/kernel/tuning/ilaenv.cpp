@@ -24,17 +24,17 @@ const Processor& processor() {
 
 idx answer(const Processor& cpu, idx ask, const char* name, char option, idx n1, idx n2, idx n3, idx n4) {
   switch (ask) {
-    case 4: return 6;
-    case 5: return 2;
-    case 6: return idx(1.6f * float(min(n1, n2)));
-    case 8: return 50;
-    case 9: return 25;
-    case 10:
-    case 11: return 1;
-    case 13:
-    case 14:
-    case 15:
-    case 16: return iparmq(ask, name, option, n1, n2, n3, n4);
+    case OldShifts: return 6;
+    case NarrowestBlock: return 2;
+    case FactorFirst: return idx(1.6f * float(min(n1, n2)));
+    case OldMinimumMultishift: return 50;
+    case LeafSize: return 25;
+    case HasNans:
+    case HasInfinities: return 1;
+    case DeflationWindow:
+    case Nibble:
+    case Shifts:
+    case Accumulation: return iparmq(ask, name, option, n1, n2, n3, n4);
   }
   if (ask < 1 || ask > 20) return -1;
 
@@ -50,14 +50,14 @@ idx answer(const Processor& cpu, idx ask, const char* name, char option, idx n1,
                 .cpu = cpu};
   if (!is_any(q.precision, "SDCZ")) return 1;
   switch (ask) {
-    case 1: return block_size(q);
-    case 2: return minimum_block(q);
-    case 3: return crossover(q);
-    case 7: return generalized_schur(q);
-    case 12: return multishift_minimum(q);
-    case 17: return queue_window(q);
-    case 18: return queue_tail(q);
-    case 19: return cpu.path;
+    case BlockSize: return block_size(q);
+    case MinimumBlock: return minimum_block(q);
+    case Crossover: return crossover(q);
+    case QzBlock: return qz_block(q);
+    case MinimumMultishift: return multishift_minimum(q);
+    case QueueWindow: return queue_window(q);
+    case QueueTail: return queue_tail(q);
+    case CodePath: return cpu.path;
   }
   return 1;
 }
@@ -69,16 +69,16 @@ namespace {
 // Small problems are answered without a look at the name.
 idx small_problem(idx ask, const char* name, char option, idx n1, idx n2, idx n3, idx n4) {
   switch (ask) {
-    case 2:
-    case 5: return 2;
-    case 3:
-    case 18: return 32;
-    case 4: return 6;
-    case 6: return idx(1.6f * float(min(n1, n2)));
-    case 8: return 50;
-    case 9: return 25;
+    case MinimumBlock:
+    case NarrowestBlock: return 2;
+    case Crossover:
+    case QueueTail: return 32;
+    case OldShifts: return 6;
+    case FactorFirst: return idx(1.6f * float(min(n1, n2)));
+    case OldMinimumMultishift: return 50;
+    case LeafSize: return 25;
   }
-  return ask <= 15 ? 1 : iparmq(ask, name, option, n1, n2, n3, n4);
+  return ask <= Shifts ? 1 : iparmq(ask, name, option, n1, n2, n3, n4);
 }
 
 }  // namespace
@@ -89,9 +89,9 @@ idx ilaenv(idx ask, const char* name, char option, idx n1, idx n2, idx n3, idx n
 }
 
 idx iparmq(idx ask, const char*, char, idx, idx ilo, idx ihi, idx) {
-  if (ask == 12) return 75;
-  if (ask == 14) return 14;
-  if (ask < 12 || ask > 16) return -1;
+  if (ask == MinimumMultishift) return 75;
+  if (ask == Nibble) return 14;
+  if (ask != DeflationWindow && ask != Shifts && ask != Accumulation) return -1;
   const idx n = ihi - ilo + 1;
   const idx shifts = [&]() -> idx {
     if (n < 30) return 2;
@@ -100,8 +100,8 @@ idx iparmq(idx ask, const char*, char, idx, idx ilo, idx ihi, idx) {
     if (n < 590) return max<idx>(10, idx(double(n) / (std::log(double(n)) / 0.6931471805599453))) / 2 * 2;
     return n < 3000 ? 64 : n < 6000 ? 128 : 256;
   }();
-  if (ask == 13) return n <= 500 ? shifts : 3 * shifts / 2;
-  if (ask == 15) return shifts;
+  if (ask == DeflationWindow) return n <= 500 ? shifts : 3 * shifts / 2;
+  if (ask == Shifts) return shifts;
   return shifts >= 14 ? 2 : 0;
 }
 

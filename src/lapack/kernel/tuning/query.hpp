@@ -57,7 +57,7 @@ constexpr idx by(idx n, std::initializer_list<Band> bands, idx beyond) {
 idx block_size(const Query& q);
 idx minimum_block(const Query& q);
 idx crossover(const Query& q);
-idx generalized_schur(const Query& q);  // what only the QZ routines ask
+idx qz_block(const Query& q);
 idx multishift_minimum(const Query& q);
 idx queue_window(const Query& q);
 idx queue_tail(const Query& q);

@@ -20,6 +20,15 @@ enum Ask : idx {
   QueueWindow = 17,  // the two parameters of the task queue of the threaded LU factorization
   QueueTail = 18,
   CodePath = 19,
+
+  // What only hosts ask: of an older multishift QR algorithm, of blocks that are not square, of the QZ
+  // algorithm, and whether the arithmetic has NaNs and infinities.
+  OldShifts = 4,
+  NarrowestBlock = 5,
+  QzBlock = 7,
+  OldMinimumMultishift = 8,
+  HasNans = 10,
+  HasInfinities = 11,
 };
 
 // What the block size of "DPOTRF" can be asked for instead, in the place of n3.
