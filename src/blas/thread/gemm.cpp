@@ -63,6 +63,7 @@ void product_alone(const Product& p, GemmClass type) {
   else xdgemm_call(p);
 }
 
+// Promised: these two tell which products are cut into parts.
 INLINE bool is_tiny(const GemmCall& g) {
   return (g.m <= 16 && g.n <= 16 && g.k <= 16) || (g.k <= 4 && g.m <= 100 && g.n <= 100);
 }

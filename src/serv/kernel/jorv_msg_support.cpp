@@ -1,4 +1,5 @@
-// Every text that the library prints, by number, in the user's language where a catalog is installed.
+// Promised: every text that the library prints, by number. Where a catalog is installed it is printed in the
+// user's language.
 #include "serv/kernel/jorv_msg_support.hpp"
 
 #include <cstdarg>
