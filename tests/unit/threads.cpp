@@ -9,6 +9,7 @@
 
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/splitters.hpp"
+#include "serv/helpers.hpp"
 #include "serv/kernel/jorv_memory.hpp"
 #include "serv/services.hpp"
 #include "support/data.hpp"

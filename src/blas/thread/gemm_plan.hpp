@@ -4,7 +4,6 @@
 #include "base/export.hpp"
 #include "base/pointers.hpp"
 #include "blas/thread/product.hpp"
-#include "serv/helpers.hpp"
 
 // The processor classes that want different plans.
 enum class GemmClass : std::int32_t {

@@ -1,6 +1,6 @@
-// How the parts of a matrix product are computed, by the plan that the whole call follows. A strategy is a
-// few rounds of parts. The threads of a host's own region may run it too: each of them walks through all
-// rounds, so these are counted by what all parts share, never by one's own.
+// How a matrix product is cut and its parts are computed, by the plan that the whole call follows. The cuts
+// are promised. A strategy is a few rounds of parts. The threads of a host's own region may run it too, and
+// meet after each round. So each of them goes through as many rounds as the largest part needs.
 #include <omp.h>
 
 #include <utility>
@@ -8,6 +8,7 @@
 #include "base/edge.hpp"
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/settings.hpp"
+#include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 
 namespace blas {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "blas/kernel/common/level1/together.hpp"
-#include "serv/helpers.hpp"
 
 namespace {
 
@@ -15,8 +14,8 @@ void xdrot(idx n, DVec x, DVec y, double c, double s) {
 }
 
 void drotg(double* a, double* b, double* c, double* s) {
-#pragma clang fp exceptions( \
-    maytrap)  // or the compiler divides before it has looked, and a host that traps dies
+  // Without this the compiler divides before it has looked, and a host that traps dies.
+#pragma clang fp exceptions(maytrap)
   double x = *a, y = *b, scale = magnitude(x) + magnitude(y), unit = 1, r = 0, z = 0;
   // The sum could overflow, and a subnormal r has too few digits for c and s.
   if (scale < 0x1p-1021) unit = 0x1p-100;

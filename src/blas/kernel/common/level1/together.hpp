@@ -2,7 +2,6 @@
 #pragma once
 
 #include "level1_facts.hpp"
-#include "serv/helpers.hpp"
 
 namespace {
 

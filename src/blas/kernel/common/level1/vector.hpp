@@ -2,7 +2,6 @@
 #pragma once
 
 #include "blas/kernel/common/level1/together.hpp"
-#include "serv/helpers.hpp"
 
 namespace {
 
