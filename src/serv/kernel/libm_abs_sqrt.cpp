@@ -67,8 +67,8 @@ void sqrt(double* real, double* imaginary, double a, double b) {
   // The root's larger part comes from a sum without cancellation, the other one from 2 real imaginary = b.
   const double larger = std::sqrt(static_cast<double>((Wide{r} + std::fabs(a)) / 2));
   if (larger == 0 || (std::isinf(r) && std::isfinite(a) && std::isfinite(b))) {
-    const double scale =
-        larger == 0 ? 2 : 0.5;  // at the ends of the range, where the root itself is harmless
+    // At the ends of the range, where the root itself is harmless.
+    const double scale = larger == 0 ? 2 : 0.5;
     sqrt(real, imaginary, a * scale * scale, b * scale * scale);
     *real /= scale, *imaginary /= scale;
     return;

@@ -3,12 +3,11 @@
 #include <atomic>
 #include <cstring>
 
-#include "serv/services.hpp"
+#include "serv/report.hpp"
 
 namespace serv {
 namespace {
 constinit std::atomic<XerblaHandler> installed{nullptr};
-constexpr int32_t NoWorkMemory = 1089;
 }  // namespace
 
 XerblaHandler set_xerbla(XerblaHandler handler) {
@@ -28,7 +27,7 @@ void xerbla(const char* name, const int32_t* code, int32_t name_length) {
 
 int32_t check_ptr(const void* buffer, const char* routine) {
   if (buffer) return 0;
-  xerbla(routine, &NoWorkMemory, static_cast<int32_t>(std::strlen(routine)));
+  report(xerbla, routine, not_enough_memory);
   return 1;
 }
 
@@ -39,7 +38,7 @@ void default_xerbla(const char* name, const int32_t* code, int32_t name_length) 
   switch (const int32_t c = *code) {
     case 1000: return print(0, 8, 1, routine);
     case 1001: return print(0, 9, 1, routine);
-    case NoWorkMemory:
+    case not_enough_memory:
     case 1212: return print(0, c, 1, routine);
     default:
       return c > 0 ? print(0, 6, 2, c, routine) : print(0, 7, 2, 0u - static_cast<uint32_t>(c), routine);

@@ -87,7 +87,10 @@ class BandLu {
     LuFactorization lu{panel.rows, k, panel.copy, ipiv_.from(top + 1)};
     lu.factor({0, k}, {.alone = true});
     if (zero_ == 0 && lu.zero > 0) zero_ = top + lu.zero;
-    for (idx j = top + 1; j <= top + k; ++j) reach(ipiv_(j) += top);
+    for (idx j = top + 1; j <= top + k; ++j) {
+      ipiv_(j) += top;
+      reach(ipiv_(j));
+    }
   }
 
   // `room` is for all far columns.

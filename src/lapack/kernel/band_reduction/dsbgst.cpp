@@ -65,7 +65,8 @@ struct Phase {
         const idx p = k + a.kd;
         double r = a(p, i), gone = a(p + 1, i);
         const Rotation g = annihilate(r, gone);
-        g.turn(a(p, k), fill[k - first] = 0);
+        fill[k - first] = 0;
+        g.turn(a(p, k), fill[k - first]);
         double other = turn(p, k + 1, g);
         a(p, i) = r, a(p + 1, i) = 0;
         chase(p, 1, &other);

@@ -9,7 +9,6 @@
 #include "lapack/kernel/tuning/tuning.hpp"
 #include "offload/card.hpp"
 #include "offload/frame.hpp"
-#include "serv/waiting.hpp"
 
 namespace lapack {
 namespace {

@@ -294,7 +294,10 @@ Info dlasq1(idx n, DArray d, DArray e, DArray work) {
   Largest largest;
   for (idx k = 1; k < n; ++k) largest.take(std::fabs(e(k)));
   const bool diagonal = largest.value == 0;
-  for (idx k = 1; k <= n; ++k) largest.take(d(k) = std::fabs(d(k)));
+  for (idx k = 1; k <= n; ++k) {
+    d(k) = std::fabs(d(k));
+    largest.take(d(k));
+  }
   if (diagonal) return dlasrt('D', n, d);
   if (!std::isfinite(largest.value)) {
     xdlaset('A', n, 1, NAN, NAN, {d.p, n});

@@ -28,7 +28,7 @@ struct Pivoted {
     idx best = j;
     double largest = j == 1 ? candidate(1) : -std::numeric_limits<double>::infinity();
     for (idx i = j; i <= n; ++i)
-      if (candidate(i) > largest) largest = candidate(best = i);
+      if (candidate(i) > largest) largest = candidate(i), best = i;
     return best;
   }
 
@@ -48,8 +48,8 @@ struct Pivoted {
     else blas::xdgemv(Trans, j - k, n - j, -1, a.from(k, j + 1), a.down(k, j), 1, below);
     const double reciprocal = 1 / a(j, j);
     for (idx i = 1; i <= n - j; ++i) {
-      const double entry = below(i) *= reciprocal;
-      squares(j + i) += entry * entry;
+      below(i) *= reciprocal;
+      squares(j + i) += below(i) * below(i);
     }
   }
 

@@ -118,8 +118,10 @@ bool dag1st_tilefinished(idx row, idx column, const TileTable& t) { return entry
 void dag1st_gettiles(idx& row, idx& column, idx& stage, idx& edge, TileTable& t) {
   bool found = search_nearby(t, edge, row, column);
   for (idx size = dag1st_maxtiles(t); !found && size >= 1; size /= 2)
-    found =
-        search(t, size, row, column, [&](idx i, idx j) { return (edge = dag1st_tilec(i, j, t)) == size; });
+    found = search(t, size, row, column, [&](idx i, idx j) {
+      edge = dag1st_tilec(i, j, t);
+      return edge == size;
+    });
   stage = found ? claim(t, row, column, edge) : -1;
   if (!found) notice_the_end(t);
 }

@@ -23,7 +23,10 @@ void dlacn2(idx n, DArray v, DArray x, Array<idx> isgn, double& est, idx& kase, 
     resume = next;
   };
   const auto try_signs = [&](Holds next) {
-    for (idx i = 1; i <= n; ++i) x(i) = double(isgn(i) = sign(x(i)));
+    for (idx i = 1; i <= n; ++i) {
+      isgn(i) = sign(x(i));
+      x(i) = double(isgn(i));
+    }
     ask(2, next);
   };
   const auto try_unit_vector = [&] {

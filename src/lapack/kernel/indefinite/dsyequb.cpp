@@ -81,7 +81,10 @@ struct Balance {
 // so c is the fourth root of a, which keeps both far from overflow.
 void begin_with_reciprocals(idx n, DArray s, double amax) {
   double least = largest;
-  for (idx i = 1; i <= n; ++i) least = min(least, s(i) = max(s(i), smallest));
+  for (idx i = 1; i <= n; ++i) {
+    s(i) = max(s(i), smallest);
+    least = min(least, s(i));
+  }
   const double common = std::ldexp(1.0, (std::ilogb(least) + std::ilogb(min(amax, largest))) / 8);
   for (idx i = 1; i <= n; ++i) s(i) = common / s(i);
 }

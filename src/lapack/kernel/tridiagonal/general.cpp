@@ -34,7 +34,12 @@ Info dgttrf(idx n, DArray dl, DArray d, DArray du, DArray du2, Array<idx> ipiv) 
     if (std::abs(pivot) >= std::abs(below)) {
       ipiv(i) = i;
       if (i < n - 1) du2(i) = 0;
-      pivot = pivot == 0 ? next : next - (dl(i) = below / pivot) * beside;
+      if (pivot == 0) {
+        pivot = next;
+      } else {
+        dl(i) = below / pivot;
+        pivot = next - dl(i) * beside;
+      }
     } else {
       const double multiplier = pivot / below;
       ipiv(i) = i + 1;
