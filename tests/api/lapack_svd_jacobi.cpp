@@ -106,6 +106,16 @@ TEST(Jacobi, SingularMatricesConverge) {
     }
 }
 
+TEST(Jacobi, SubnormalMatricesKeepTheirValues) {
+  constexpr double size = 0x1p-1050;
+  Matrix a = made_of(3, 3, [](int i, int j) { return i == j ? 2 * size : size; });
+  Doubles sva(3), work(6);
+  int info;
+  call(dgesvj_, 'G', 'N', 'N', 3, 3, a, 3, sva, 0, 0, 1, work, 6, &info);
+  EXPECT_EQ(info, 0);
+  for (const int i : {0, 1, 2}) EXPECT_NEAR(sva[i] * (work[0] / size), i == 0 ? 4 : 1, 1e-14);
+}
+
 TEST(Jacobi, AProjectionShortensTheLengthThatItReports) {
   Doubles a{1e-150, 1e-150, 1e150, 0}, d{1, 1}, sva{std::sqrt(2.0) * 1e-150, 1e150};
   int info;

@@ -81,7 +81,9 @@ struct Driver {
     if (!is(joba, 'G') && n > 64) prepare_triangle();
     JacobiSweeps jacobi{
         m, n, a, work, sva, mv, v, eps, safe_minimum, tol, work.from(n + 1), big, std::sqrt(double(n)), 3};
-    jacobi.least = safe_minimum / scale;  // in a singular matrix a column shrinks for ever, and is never zero
+    // In a singular matrix a column shrinks for ever, and is never zero. It counts as zero once its singular
+    // value is subnormal, but in a tiny matrix all of them may be.
+    jacobi.least = min(safe_minimum / scale, eps * eps * largest_magnitude(n, sva));
     const idx sweeps = jacobi.run(MostSweeps);
     jacobi.sort();
 
