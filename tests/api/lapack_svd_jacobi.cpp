@@ -92,10 +92,10 @@ TEST(Jacobi, OrthogonalColumnsTakeOneSweepOrTwo) {
 }
 
 TEST(Jacobi, SingularMatricesConverge) {
-  for (const int n : {3, 30})
+  for (const auto [n, size] : {std::pair{3, 1.0}, {30, 1.0}, {30, 0x1p1000}})  // the last needs more sweeps
     for (const bool equal : {false, true}) {
       const Matrix r = random(n, n), given = made_of(n, n, [&](int i, int j) {
-                                       return i > 0 ? r(i, j) : equal ? r(1, j) : 0;
+                                       return i > 0 ? size * r(i, j) : equal ? size * r(1, j) : 0;
                                      });
       Matrix a = given, v(n, n);
       Doubles sva(n), work(2 * n);

@@ -75,16 +75,24 @@ struct Driver {
     }
   }
 
-  // A has been multiplied by 1 / scale.
-  Info iterate(double scale) const {
+  // A has been multiplied by 1 / scale, and its columns have lengths between these two.
+  Info iterate(double scale, double shortest, double longest) const {
     std::fill_n(work.p, n, 1);
     if (!is(joba, 'G') && n > 64) prepare_triangle();
     JacobiSweeps jacobi{
         m, n, a, work, sva, mv, v, eps, safe_minimum, tol, work.from(n + 1), big, std::sqrt(double(n)), 3};
-    // In a singular matrix a column shrinks for ever, and is never zero. It counts as zero once its singular
-    // value is subnormal, but in a tiny matrix all of them may be.
-    jacobi.least = min(safe_minimum / scale, eps * eps * largest_magnitude(n, sva));
-    const idx sweeps = jacobi.run(MostSweeps);
+    // In a singular matrix a column shrinks for ever, by up to 16 digits a sweep, and is never zero. It
+    // counts as zero once its singular value is subnormal, but in a tiny matrix all of them may be.
+    jacobi.least = min(safe_minimum / scale, eps * eps * longest);
+    idx sweeps = jacobi.run(MostSweeps);
+    if (sweeps > MostSweeps) {
+      // A large matrix needs too many for that. There what is 160 digits shorter than any column was is zero.
+      jacobi.least = max(jacobi.least, 0x1p-530 * shortest);
+      jacobi.hasty_sweeps = 0;
+      if (jacobi.run(5) <= 5) sweeps = MostSweeps;
+      for (idx p = 1; p <= n; ++p)
+        if (sva(p) <= jacobi.least) sva(p) = 0;
+    }
     jacobi.sort();
 
     idx nonzero = 0, normal = 0;
@@ -118,7 +126,7 @@ struct Driver {
     const double factor = range_factor(lengths, n);
     dlascl('G', 0, 0, 1, factor, n, 1, {sva.p, n});
     dlascl(joba, 0, 0, 1, factor * lengths.scale, m, n, a);
-    return iterate(1 / (factor * lengths.scale));
+    return iterate(1 / (factor * lengths.scale), factor * lengths.least, factor * lengths.largest);
   }
 };
 
