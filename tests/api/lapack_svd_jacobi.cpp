@@ -106,6 +106,20 @@ TEST(Jacobi, SingularMatricesConverge) {
     }
 }
 
+// Rounding decides their order, and exchanges in the last sweep can keep columns apart that must meet.
+TEST(Jacobi, ColumnsOfEqualLengthAllMeet) {
+  constexpr int n = 10;
+  for (unsigned seed = 1; seed < 100; ++seed) {
+    const Matrix r = random(1, n, seed);
+    Matrix companion = made_of(n, n, [&](int i, int j) { return i > 0 ? i == j + 1 : 2 * r(0, j); });
+    Doubles work(2 * n);
+    int info;
+    call(dgesvj_, 'G', 'U', 'N', n, n, companion, n, Doubles(n), 0, 0, 1, work, 2 * n, &info);
+    ASSERT_EQ(info, 0);
+    ASSERT_LT(orthogonality(companion), 30);
+  }
+}
+
 TEST(Jacobi, SubnormalMatricesKeepTheirValues) {
   constexpr double size = 0x1p-1050;
   Matrix a = made_of(3, 3, [](int i, int j) { return i == j ? 2 * size : size; });

@@ -121,19 +121,20 @@ bool JacobiSweeps::orthogonalise(Tile tile, idx p, idx q, double& np) {
   return true;
 }
 
-void JacobiSweeps::bring_longest_to(idx p) {
+idx JacobiSweeps::bring_longest_to(idx p) {
   const idx q = p - 1 + blas::idamax(n - p + 1, sva.from(p));
-  if (q == p) return;
+  if (q == p) return q;
   std::swap(sva(p), sva(q)), std::swap(d(p), d(q));
   blas::xdswap(m, a.down(1, p), a.down(1, q));
   if (mv > 0) blas::xdswap(mv, v.down(1, p), v.down(1, q));
+  return q;
 }
 
 // A row that was given up has a negative length until its block of rows is done.
 void JacobiSweeps::diagonal_tile(Tile tile, Span columns) {
   const bool counts = tile == Diagonal;
   for (idx p = columns.from; p < min(columns.end(), n); ++p) {
-    bring_longest_to(p);
+    if (exchanges) missed |= bring_longest_to(p) >= columns.end() && counts && p > columns.from;
     double& np = sva(p);
     if (counts) np = measure(p, np);
     if (counts && np == 0) skipped += columns.end() - 1 - p;
@@ -175,6 +176,7 @@ bool JacobiSweeps::off_diagonal_tile(Span rows, Span columns) {
 }
 
 void JacobiSweeps::sweep(idx n1) {
+  missed = false;
   largest_cosine = largest_sine = 0;
   rotations = skipped = 0;
   for (const Span rows : Steps{{1, n1 < 0 ? n : n1}, width}) {
@@ -194,10 +196,11 @@ idx JacobiSweeps::run(idx most, idx n1) {
     hasty = i <= hasty_sweeps;
     sweep(n1);
     if (i < hasty_sweeps && (largest_cosine <= std::sqrt(tol) || rotations <= n)) hasty_sweeps = i;
-    if (i > hasty_sweeps + 1 && largest_cosine < slack * tol &&
-        double(n) * largest_cosine * largest_sine < tol)
-      return i;
-    if (skipped >= pairs) return i;
+    const bool orthogonal = skipped >= pairs || (i > hasty_sweeps + 1 && largest_cosine < slack * tol &&
+                                                 double(n) * largest_cosine * largest_sine < tol);
+    if (!orthogonal) continue;
+    if (!missed || i == most) return i;  // else one more, in which all columns meet
+    exchanges = false;
   }
   return most + 1;
 }

@@ -36,6 +36,7 @@ struct JacobiSweeps {
   const idx width = min<idx>(8, n);
   const double small = sfmin / eps, root_eps = std::sqrt(eps), root_sfmin = std::sqrt(sfmin);
   bool hasty = false;
+  bool exchanges = true, missed = false;    // an exchange can bring a column to rows that are done without it
   std::int64_t rotations = 0, skipped = 0;  // skipped: pairs since the last rotation
 
   double measure(idx p, double about) const;
@@ -44,7 +45,7 @@ struct JacobiSweeps {
   void rotate_pair(idx p, idx q, double& np, double g, bool reversed);
   double project(idx p, idx q, double np, double nq, double g);
   bool orthogonalise(Tile tile, idx p, idx q, double& np);
-  void bring_longest_to(idx p);
+  idx bring_longest_to(idx p);  // tells where it was
   void diagonal_tile(Tile tile, Span columns);
   bool off_diagonal_tile(Span rows, Span columns);
   void sweep(idx n1);
