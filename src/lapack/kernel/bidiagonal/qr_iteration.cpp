@@ -165,6 +165,7 @@ bool iterate(idx n, DArray d, DArray e, Batch& left, Batch& right) {
     const DMat two = (down ? left : right).record(first, last, direct);
     if (shift == 0) chase.unshifted(one, two);
     else chase.shifted(shift, one, two);
+    if (std::isnan(chase.e(chase.n))) return false;  // no number of sweeps would get rid of it
     if (std::fabs(chase.e(chase.n)) <= negligible) chase.e(chase.n) = 0;
   }
   return true;
