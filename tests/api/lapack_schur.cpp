@@ -311,6 +311,10 @@ TEST(Eigenvectors, OfBadlyScaledMatrices) {
   };
   for (const Matrix& a : badly_scaled)
     for (const char balanc : {'\0', 'N', 'P', 'S', 'B'}) Eigen(a, "VV", balanc).expect_solution_of(a);
+
+  // Few vectors lead to the left eigenvectors of this one.
+  const Matrix frank = made_of(200, 200, [](int i, int j) { return i > j + 1 ? 0 : 200 - std::max(i, j); });
+  Eigen(frank, "VV").expect_solution_of(frank);
 }
 
 TEST(Eigenvectors, AnswerQueriesAndRefuseShortWork) {

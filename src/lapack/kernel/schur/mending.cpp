@@ -88,13 +88,12 @@ class Hessenberg {
   }
   explicit operator bool() const { return bool(memory_); }
 
-  // y := the vector that one step of inverse iteration makes of x, or of one that suits most matrices.
-  void find(Eigenvalue value, int attempt, Parts x, Parts y, Work rest) const {
+  // y := the vector that one step of inverse iteration makes of x, or of one that is chosen on the way.
+  void find(Eigenvalue value, bool chosen, Parts x, Parts y, Work rest) const {
     const Parts inner{rest.take(n_, 2), x.count};
-    if (attempt == 0) multiply(Trans, n_, back_, x, inner);
-    else
-      for (idx i = 1; i <= n_; ++i) inner.set(i, attempt == 1 || i % 2 ? 1 : -1);
-    solve(value, inner, rest);
+    if (chosen) xdlaset('A', n_, x.count, 0, 0, inner.columns);
+    else multiply(Trans, n_, back_, x, inner);
+    solve(value, inner, rest, chosen);
     multiply(NoTrans, n_, back_, inner, y);
   }
 
@@ -112,11 +111,16 @@ class Hessenberg {
 
   // x := a multiple of the solution of (beta H - w T) x = b, which x holds. Rotations of neighbouring columns
   // make the matrix triangular, from the last column on, and each column is used up as soon as it is done.
-  void solve(Eigenvalue value, Parts x, Work rest) const {
+  // With `choose` each entry of b becomes a number of modulus 1 that enlarges the solution.
+  void solve(Eigenvalue value, Parts x, Work rest, bool choose) const {
     constexpr double large = 0x1p300;
     const Parts column{rest.take(n_, 2), x.count}, next{rest.take(n_, 2), x.count};
     const Parts cosines{rest.take(n_, 2), 2};
     const DArray sines = rest.take(n_);
+    const auto choose_entry = [&](idx i) {
+      const double size = modulus(x(i));
+      if (choose) x.set(i, size > 0 ? x(i) + x(i) / size : 1);
+    };
     form_column(value, n_, column);
     for (idx i = n_; i > 1; --i) {
       form_column(value, i - 1, next);
@@ -125,6 +129,7 @@ class Hessenberg {
       const Complex cosine = pivot > 0 ? diagonal / pivot : 1;
       const double sine = pivot > 0 ? below / pivot : 0;
       cosines.set(i, cosine), sines(i) = sine;
+      choose_entry(i);
       const Complex y = x(i) / max(pivot, ulp);
       x.set(i, y);
       add(i - 1, -1 * (y * conjugate(cosine)), column, x);
@@ -133,6 +138,7 @@ class Hessenberg {
       add(i - 1, cosine, next, column);
       if (const double size = magnitude(y); size > large) x.scale(1, n_, 1 / size);
     }
+    choose_entry(1);
     x.set(1, modulus(column(1)) > ulp ? x(1) / column(1) : x(1) / ulp);
     for (idx i = 2; i <= n_; ++i) {
       const Complex above = x(i - 1), y = x(i);
@@ -195,8 +201,9 @@ struct Vectors {
   void mend(idx j, double error, const Hessenberg& hessenberg, Work rest) const {
     const Parts x = vector(j), y{rest.take(n, 2), x.count}, ay{rest.take(n, 2), x.count};
     const Parts by = b.p ? Parts{rest.take(n, 2), x.count} : y;
-    for (int attempt = 0; attempt < 3 && !good(error); ++attempt) {
-      hessenberg.find(value(j), attempt, x, y, rest);
+    for (const bool chosen : {false, true}) {
+      if (good(error)) return;
+      hessenberg.find(value(j), chosen, x, y, rest);
       multiply(op(), n, a, y, ay);
       if (b.p) multiply(op(), n, b, y, by);
       const double remains = value(j).error(n, y, ay, by);
