@@ -312,9 +312,12 @@ TEST(Eigenvectors, OfBadlyScaledMatrices) {
   for (const Matrix& a : badly_scaled)
     for (const char balanc : {'\0', 'N', 'P', 'S', 'B'}) Eigen(a, "VV", balanc).expect_solution_of(a);
 
-  // Few vectors lead to the left eigenvectors of this one.
-  const Matrix frank = made_of(200, 200, [](int i, int j) { return i > j + 1 ? 0 : 200 - std::max(i, j); });
+  // Few vectors lead to the left eigenvectors of the first. Scaling the second spoils its eigenvalues too.
+  constexpr int n = 200;
+  const Matrix frank = made_of(n, n, [](int i, int j) { return i > j + 1 ? 0 : n - std::max(i, j); }),
+               ones = made_of(n, n, [](int i, int j) { return i <= j + 1; });
   Eigen(frank, "VV").expect_solution_of(frank);
+  for (const char balanc : {'\0', 'S', 'B'}) Eigen(ones, "VV", balanc).expect_solution_of(ones);
 }
 
 TEST(Eigenvectors, AnswerQueriesAndRefuseShortWork) {

@@ -198,7 +198,7 @@ struct Vectors {
   }
 
   // From x each vector of a multiple eigenvalue leads to one of its own, but some need another beginning.
-  void mend(idx j, double error, const Hessenberg& hessenberg, Work rest) const {
+  void mend(idx j, double& error, const Hessenberg& hessenberg, Work rest) const {
     const Parts x = vector(j), y{rest.take(n, 2), x.count}, ay{rest.take(n, 2), x.count};
     const Parts by = b.p ? Parts{rest.take(n, 2), x.count} : y;
     for (const bool chosen : {false, true}) {
@@ -244,24 +244,31 @@ Mending::Mending(idx n, CMat a, CMat b, CMat balanced_a, CMat balanced_b, idx il
   xdlacpy('A', n, n, b, b_);
 }
 
-void Mending::mend(Side side, Values values, DMat v) const {
-  if (!a_.p) return;
+bool Mending::mend(Side side, Values values, DMat v) const {
+  if (!a_.p) return true;
   const idx n = n_;
   const Vectors vectors{side, n, a_, b_, a_norm_, b_norm_, values, v};
   vectors.scale();
   const Scratch<double> errors(n);
-  if (!errors || vectors.measure(errors.get())) return;
+  if (!errors || vectors.measure(errors.get())) return true;
 
   const idx parts = threads_for(double(n) * double(n) * double(n)), room = Vectors::room * n;
   const Hessenberg hessenberg(side, n, a_, b_);
   const Scratch<double> memory(parts * room);
-  if (!hessenberg || !memory) return;
+  if (!hessenberg || !memory) return true;
   parallel(parts, [&](Team part) {
     idx bad = 0;
     for (idx j = 1; j <= n; j += vectors.vector(j).count)
-      if (const double error = errors.get()[j - 1]; !vectors.good(error) && bad++ % part.size == part.rank)
+      if (double& error = errors.get()[j - 1]; !vectors.good(error) && bad++ % part.size == part.rank)
         vectors.mend(j, error, hessenberg, {memory.get() + part.rank * room, room});
   });
+  for (idx j = 1; j <= n; j += vectors.vector(j).count)
+    if (errors.get()[j - 1] > 1000 * double(n) * eps) return false;
+  return true;
+}
+
+void Mending::restore(DMat a) const {
+  if (a_.p) xdlacpy('A', n_, n_, a_, a);
 }
 
 }  // namespace lapack::schur

@@ -3,6 +3,9 @@
 // Balancing makes small eigenvalues accurate. But the vectors of the balanced matrix have errors of their
 // own, and its factors magnify some of these, in nearly triangular matrices up to 1 / eps times. Those
 // vectors are found again, by inverse iteration with the matrix as it was.
+//
+// Where the part above the diagonal is heavy, as in a Hessenberg matrix of ones, balancing can spoil the
+// eigenvalues too. Then no vector suits them, and the matrix must be solved without scaling.
 #pragma once
 
 #include <optional>
@@ -24,8 +27,11 @@ class Mending {
   Mending(idx n, CMat a, CMat b, CMat balanced_a, CMat balanced_b, idx ilo, idx ihi, CArray left,
           CArray right);
 
-  // V holds the vectors of one side.
-  void mend(Side side, Values values, DMat v) const;
+  // V holds the vectors of one side. False if the values are spoiled too.
+  bool mend(Side side, Values values, DMat v) const;
+
+  // A := the copy, if there is one.
+  void restore(DMat a) const;
 
  private:
   const idx n_;
