@@ -149,6 +149,11 @@ TEST(Pencils, OfAnyScale) {
   });
   for (const char balanc : {'S', 'B'})
     Pencil{nearly_triangular, identity(6)}.with_vectors("VV", balanc).expect_vectors();
+  // Scaling spoils the eigenvalues of this one.
+  const Matrix r = random(9, 9),
+               graded = made_of(9, 9, [&](int i, int j) { return r(i, j) * std::pow(1e-3, i + j); });
+  for (const char balanc : {'S', 'B'})
+    Pencil{graded, identity(9)}.with_vectors("VV", balanc).expect_vectors();
 }
 
 TEST(Pencils, ZerosOnTheDiagonalOfTAreInfiniteEigenvalues) {

@@ -267,8 +267,9 @@ bool Mending::mend(Side side, Values values, DMat v) const {
   return true;
 }
 
-void Mending::restore(DMat a) const {
-  if (a_.p) xdlacpy('A', n_, n_, a_, a);
+void Mending::restore(DMat a, DMat b) const {
+  xdlacpy('A', n_, n_, a_, a);
+  if (b.p) xdlacpy('A', n_, n_, b_, b);
 }
 
 }  // namespace lapack::schur

@@ -30,8 +30,8 @@ class Mending {
   // V holds the vectors of one side. False if the values are spoiled too.
   bool mend(Side side, Values values, DMat v) const;
 
-  // A := the copy, if there is one.
-  void restore(DMat a) const;
+  // Gives the copy back.
+  void restore(DMat a, DMat b = {}) const;
 
  private:
   const idx n_;
