@@ -116,7 +116,7 @@ TEST(LapackBorder, ARefusedCopyIsReportedAndNothingElseHappens) {
   serv::free_buffers();  // the library would take one of those again
   testing::internal::CaptureStdout();
   const auto usual = std::exchange(tervam_malloc, [](std::size_t) -> void* { return nullptr; });
-  call('N', 17, nullptr);  // fewer elements need no memory
+  call('N', 65, nullptr);  // fewer elements need no memory
   tervam_malloc = usual;
   EXPECT_NE(testing::internal::GetCapturedStdout().find("Not enough work memory in function DPROBE"),
             std::string::npos);

@@ -5,32 +5,39 @@
 namespace lapack {
 namespace {
 
-// The routine that is to end behind its checks; an empty name stands for the next one that checks anything.
-__attribute__((tls_model("initial-exec"))) constinit thread_local const char* ends_behind_checks = nullptr;
+__attribute__((tls_model("initial-exec"))) constinit thread_local Watcher* watcher = nullptr;
+
+bool watches(const Watcher* w, std::string_view name) {
+  return w && (w->routine.empty() || w->routine == name);
+}
+
+INLINE Info report_wrong(std::string_view name, std::initializer_list<Test> tests,
+                         serv::XerblaHandler handler) {
+  for (const Test& test : tests) {
+    if (!test.wrong) continue;
+    Watcher* const held = std::exchange(watcher, nullptr);  // the handler may call any routine
+    serv::report(handler, name, test.position);
+    watcher = watches(held, name) ? nullptr : held;
+    return -test.position;
+  }
+  return 0;
+}
 
 }  // namespace
 
-void end_behind_checks(bool yes) { ends_behind_checks = yes ? "" : nullptr; }
+void watch_checks(Watcher* next) { watcher = next; }
 
 Info first_wrong(std::string_view name, std::initializer_list<Test> tests, serv::XerblaHandler handler) {
-  const char* const asked = std::exchange(ends_behind_checks, nullptr);  // the handler may call any routine
-  const bool ends = asked && (*asked == 0 || name == asked);
-  Info info = ends ? checked : 0;
-  for (const Test& test : tests) {
-    if (!test.wrong) continue;
-    serv::report(handler, name, test.position);
-    info = -test.position;
-    break;
-  }
-  if (!ends) ends_behind_checks = asked;
-  return info;
+  if (const Info wrong = report_wrong(name, tests, handler)) return wrong;
+  if (!watches(watcher, name)) return 0;
+  Watcher& own = *std::exchange(watcher, nullptr);
+  return own.passed(own) ? 0 : checked;
 }
 
 Info first_wrong_so_far(std::string_view name, std::initializer_list<Test> tests) {
-  const Info info = first_wrong(name, tests);
-  if (info != checked) return info;
-  ends_behind_checks = name.data();
-  return 0;
+  const Info wrong = report_wrong(name, tests, serv::xerbla);
+  if (watches(watcher, name)) watcher->routine = name;
+  return wrong;
 }
 
 }  // namespace lapack

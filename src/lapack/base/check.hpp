@@ -23,7 +23,7 @@ struct Info {
 inline constexpr idx stopped = -1025;
 // Memory was refused and there is no way to do without.
 inline constexpr idx no_memory = -1023;
-// The arguments are right, and that was the question (end_behind_checks).
+// The arguments are right, but the routine cannot go on yet (Watcher).
 inline constexpr idx checked = -1026;
 
 struct Test {
@@ -69,8 +69,13 @@ Info first_wrong(std::string_view name, std::initializer_list<Test> tests,
 // array.
 Info first_wrong_so_far(std::string_view name, std::initializer_list<Test> tests);
 
-// Lets the next routine on this thread end with `checked` when first_wrong has found nothing. So the border
-// learns whether it may read what the arguments tell it to read.
-void end_behind_checks(bool yes);
+// Is told when a routine's first_wrong has found nothing; earlier tests are a first_wrong_so_far. So the
+// border learns when it may read what the arguments tell it to read. If `passed` is false the routine ends
+// with `checked`.
+struct Watcher {
+  bool (*passed)(Watcher&);
+  std::string_view routine{};  // the first on this thread that checks anything
+};
+void watch_checks(Watcher* watcher);  // null ends it
 
 }  // namespace lapack

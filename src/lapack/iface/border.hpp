@@ -52,8 +52,7 @@ INLINE Result<F, Int> call(F f, void* const (&p)[Count], Checker checker = itsel
   }
 }
 
-// Integers in memory are copied only when the arguments are known to be right. A routine that checks them
-// itself is therefore called twice, the first time for its checks alone.
+// What a public routine does. It sees copies of the integers in memory.
 template <int handlers, class F, class Checker, std::size_t N, std::size_t Count>
 INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
                                      const std::array<Integers, N>& kinds, void* (&p)[Count]) {
@@ -66,29 +65,26 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
     static_assert(std::is_void_v<Result<F, edge::Public>>, "a function has no integers in memory");
     static_assert(S::pointers + has_info<F> == Count, "wrong number of arguments");
     join_queries(kinds, p);
-    const auto run = [&](Until end) __attribute__((noinline)) -> idx {
-      Copy copies[N];
-      void* inside[Count];
-      if (!make_copies(name, kinds, p, inside, copies, end)) return no_memory;
+    void* inside[Count];
+    Copy copies[N];
+    Carrier carrier(kinds, p, inside, copies);
+    const auto run = [&]() __attribute__((noinline)) -> idx {
       idx info = 0;
       if constexpr (has_info<F>) info = S::template call<edge::Public>(f, inside);
       else S::template call<edge::Public>(f, inside);
-      hand_back(copies, end);
       return info;
     };
     idx info = checked;
     if constexpr (is_function<Checker>) {
-      // It looks at no integer in memory, but a reference must lead to an idx.
-      void* seen[Count];
-      std::ranges::copy(p, seen);
-      idx unread = 0;
-      for (const Integers& integer : kinds)
-        if (integer.scalar) seen[integer.position - 1] = &unread;
-      if (const Info wrong = S::template call<edge::Public>(checker, seen)) info = wrong;
+      if (const Info wrong = S::template call<edge::Public>(checker, inside))
+        return tell<handlers, edge::Public>(wrong, p);
     } else if constexpr (has_info<F> && std::is_same_v<Checker, Itself>) {
-      if (!std::ranges::all_of(kinds, &Integers::scalar)) info = run(Until::Checked);
+      watch_checks(&carrier);
+      info = run();
+      watch_checks(nullptr);
     }
-    if (info == checked) info = run(Until::Done);
+    if (info == checked) info = carrier.fetch(name) ? run() : no_memory;
+    carrier.hand_back();
     if constexpr (has_info<F>) tell<handlers, edge::Public>(info, p);
   }
 }

@@ -10,32 +10,9 @@ namespace {
 
 constexpr idx unwritten = std::numeric_limits<idx>::min();  // no routine has this result
 
-bool make(const Integers& kind, Arguments a, Copy& copy, Until end) {
-  copy.callers = static_cast<edge::Public*>(a.p[kind.position - 1]);
-  copy.elements = copy.own, copy.results = 0;
-  if (!kind.scalar && end == Until::Checked) {
-    copy.results = kind.results;
-    std::fill_n(copy.own, copy.results, unwritten);
-    return true;
-  }
-  const idx n = kind.count(a);
-  if (n == absent) {
-    if (!kind.scalar) copy.elements = nullptr;
-    return true;
-  }
-  if (n > idx(std::size(copy.own)))
-    copy.elements = static_cast<idx*>(serv::allocate(std::uint64_t(n) * sizeof(idx), 128));
-  if (!copy.elements) return false;
-
-  const Role role = kind.role != Pivots ? kind.role : a.is(1, "F") ? In : Out;
-  copy.results = role == Out || role == InOut ? n : min(n, kind.results);
-  if (role == In || role == InOut) std::copy_n(copy.callers, n, copy.elements);
-  else std::fill_n(copy.elements, copy.results, kind.scalar ? 0 : unwritten);
-  return true;
-}
-
-void release(const Copy& copy) {
+void release(Copy& copy) {
   if (copy.elements != copy.own) serv::deallocate(copy.elements);
+  copy.elements = copy.own, copy.results = 0;
 }
 
 }  // namespace
@@ -50,25 +27,62 @@ void join_queries(std::span<const Integers> kinds, std::span<void*> pointers) {
   }
 }
 
-bool make_copies(const char* name, std::span<const Integers> kinds, std::span<void* const> callers,
-                 void** inside, Copy* copies, Until end) {
+Carrier::Carrier(std::span<const Integers> kinds, std::span<void* const> callers, void** inside, Copy* copies)
+    : Watcher{[](Watcher& watcher) { return static_cast<Carrier&>(watcher).fetch_few(); }},
+      kinds_(kinds),
+      callers_{callers.data()},
+      inside_(inside),
+      copies_(copies) {
   std::ranges::copy(callers, inside);
-  for (std::size_t i = 0; i < kinds.size(); ++i) {
-    if (make(kinds[i], {callers.data()}, copies[i], end)) {
-      inside[kinds[i].position - 1] = copies[i].elements;
-      continue;
-    }
-    std::for_each(copies, copies + i, release);
-    serv::report(cdecl_xerbla, name, serv::not_enough_memory);
-    return false;
+  for (const Integers& kind : kinds) {
+    Copy& copy = *copies++;
+    copy.callers = static_cast<edge::Public*>(callers[kind.position - 1]);
+    inside[kind.position - 1] = copy.elements = copy.own;
+    copy.results = kind.results;
+    std::fill_n(copy.own, kind.results, unwritten);
+    if (kind.scalar) fill(kind, copy, kind.count(callers_));
   }
-  if (end == Until::Checked) end_behind_checks(true);
+}
+
+void Carrier::fill(const Integers& kind, Copy& copy, idx n) const {
+  const Role role = kind.role != Pivots ? kind.role : callers_.is(1, "F") ? In : Out;
+  if (role == In || role == InOut) std::copy_n(copy.callers, n, copy.elements);
+  if (role == Out) std::fill_n(copy.elements, n, kind.scalar ? 0 : unwritten);
+  copy.results = role == Out || role == InOut ? n : min(n, kind.results);
+}
+
+bool Carrier::fetch_few() {
+  for (std::size_t i = 0; i < kinds_.size(); ++i) {
+    if (kinds_[i].scalar) continue;
+    const idx n = kinds_[i].count(callers_);
+    if (n == absent || n > idx(std::size(copies_[i].own))) return false;
+    fill(kinds_[i], copies_[i], n);
+  }
   return true;
 }
 
-void hand_back(std::span<const Copy> copies, Until end) {
-  if (end == Until::Checked) end_behind_checks(false);
-  for (const Copy& copy : copies) {
+bool Carrier::fetch(const char* name) {
+  for (std::size_t i = 0; i < kinds_.size(); ++i) {
+    const Integers& kind = kinds_[i];
+    Copy& copy = copies_[i];
+    if (kind.scalar) continue;
+    const idx n = kind.count(callers_);
+    if (n > idx(std::size(copy.own)))
+      copy.elements = static_cast<idx*>(serv::allocate(std::uint64_t(n) * sizeof(idx), 128));
+    if (!copy.elements) {
+      std::for_each_n(copies_, kinds_.size(), release);
+      serv::report(cdecl_xerbla, name, serv::not_enough_memory);
+      return false;
+    }
+    std::fill_n(copy.elements, kind.results, unwritten);
+    if (n != absent) fill(kind, copy, n);
+    inside_[kind.position - 1] = n == absent ? nullptr : copy.elements;
+  }
+  return true;
+}
+
+void Carrier::hand_back() {
+  for (Copy& copy : std::span(copies_, kinds_.size())) {
     for (idx i = 0; i < copy.results; ++i)
       if (copy.elements[i] != unwritten) copy.callers[i] = static_cast<edge::Public>(copy.elements[i]);
     release(copy);

@@ -20,6 +20,7 @@
 #include <span>
 
 #include "base/edge.hpp"
+#include "lapack/base/check.hpp"
 
 namespace lapack::border {
 
@@ -88,25 +89,36 @@ consteval auto integers_of(std::initializer_list<Integers> lines) {
   return all;
 }
 
-struct Copy {
-  edge::Public* callers;
-  idx* elements;
-  idx results;  // how many of them may go back
-  idx own[16];  // for a few elements, which need no other memory
-};
-
 // Makes a query of one work area a query of both.
 void join_queries(std::span<const Integers> kinds, std::span<void*> pointers);
 
-// How far a routine is to run. Up to the end of its checks it sees only its scalars, and arrays of a few
-// elements, where it may leave the answer to a query.
-enum class Until { Checked, Done };
+// One such argument on its way.
+struct Copy {
+  edge::Public* callers;
+  idx* elements;
+  idx results;  // how many of them go back
+  idx own[64];  // for a few elements, which need no other memory
+};
 
-// Gives the pointers `inside`, which lead to copies where the caller's lead to integers. Without memory it
-// tells the error handler that `name` could not run, and returns false.
-bool make_copies(const char* name, std::span<const Integers> kinds, std::span<void* const> callers,
-                 void** inside, Copy* copies, Until end);
-// Ends the copies.
-void hand_back(std::span<const Copy> copies, Until end);
+// All of a call. The routine sees its scalars at once. What its arrays hold, and how long they are, is looked
+// up only when it has found its other arguments right. A few elements are fetched on the spot; else the
+// routine ends with `checked`, and is called again after `fetch`.
+class Carrier : public Watcher {
+ public:
+  // Gives the pointers `inside`, which lead to copies where the caller's lead to integers.
+  Carrier(std::span<const Integers> kinds, std::span<void* const> callers, void** inside, Copy* copies);
+  // False without memory, which the error handler hears in the name of the routine. Then nothing goes back.
+  bool fetch(const char* name);
+  void hand_back();
+
+ private:
+  bool fetch_few();
+  void fill(const Integers& kind, Copy& copy, idx n) const;
+
+  const std::span<const Integers> kinds_;
+  const Arguments callers_;
+  void** const inside_;
+  Copy* const copies_;
+};
 
 }  // namespace lapack::border
