@@ -171,6 +171,14 @@ TEST(Triangles, ConditionAndBoundsAreNearTheTruth) {
     });
 }
 
+// Neither the inverse nor the reciprocal of the norm is a number.
+TEST(Triangles, OfSubnormalNumbersCountAsSingular) {
+  Matrix a = matrix(4, Random);
+  for (double& entry : a.entries) entry *= 0x1p-1040;
+  for (const auto storage : {Triangle::Full, Triangle::Packed, Triangle::Band})
+    EXPECT_EQ(Asked(storage, 'U', 'N', a).rcond('1'), 0);
+}
+
 // A pivot of 1e-100 takes x beyond all numbers in a few steps, one of 0 makes A singular.
 TEST(Triangles, SolutionsAreScaledSoThatNothingOverflows) {
   for (const double pivot : {1.0, 1e-100, 1e-300, 0.0})

@@ -1,5 +1,7 @@
 #include "lapack/kernel/condition/condition.hpp"
 
+#include <cmath>
+
 #include "lapack/base/machine.hpp"
 #include "lapack/kernel/condition/estimate.hpp"
 #include "lapack/kernel/triangular/scaled.hpp"
@@ -16,7 +18,8 @@ double reciprocal_condition(const Storage& a, char norm, DArray work, Array<idx>
   sum_columns(a, cnorm);
   const double inverse = inverse_norm(norm, a.n, safe_minimum * double(a.n), work, iwork,
                                       [&](Op op, DArray x) { return solve_scaled(a, op, x, cnorm); });
-  return inverse == 0 ? 0 : 1 / anorm / inverse;
+  // The reciprocal of a subnormal norm may be infinite too.
+  return inverse == 0 || std::isinf(inverse) ? 0 : 1 / anorm / inverse;
 }
 
 }  // namespace
