@@ -20,7 +20,7 @@ struct Magnitudes {
     if (tail == 0) return;
     whole = dlapy2(alpha, tail);
     if (whole < tiny) back = tiny;
-    else if (adds && std::abs(alpha) / 2 + whole / 2 >= huge) back = 0x1p64;
+    else if (adds && whole >= huge && std::abs(alpha) / 2 + whole / 2 >= huge) back = 0x1p64;
     else return;
     blas::dscal(n - 1, 1 / back, x);
     alpha *= 1 / back;
