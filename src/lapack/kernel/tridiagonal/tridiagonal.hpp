@@ -35,7 +35,7 @@ void dlagtm(Op op, idx n, idx nrhs, double alpha, CArray dl, CArray d, CArray du
 // --- Positive definite: the diagonal d, and e on both sides of it ---
 
 // A = L D L': d := D, e := what is below the unit diagonal of L. A positive result tells the first pivot that
-// is not positive; a NaN passes.
+// is not positive.
 Info dpttrf(idx n, DArray d, DArray e);
 Info dpttrs(idx n, idx nrhs, CArray d, CArray e, DMat b);
 Info xdpttrs(idx n, idx nrhs, CArray d, CArray e, DMat b);
