@@ -73,7 +73,8 @@ LAPACK(dlasd2, DLASD2, 23, Errors, OUT(18, ORDER(1)), OUT(19, ORDER(1)), OUT(20,
   INTERNAL_AS(jorv_lapack_ps_##set##_dlasd3, 20, None, lapack::dlasd3_of<&lapack::ps::set::table>)
 PROCESSOR_SETS(DLASD3_OF, singular)
 INTERNAL_AS(jorv_lapack_ps_dlasd3, 20, None, lapack::dlasd3)
-PER_PROCESSOR(dlasd3, DLASD3, 20, IN(17, min(a[4], ORDER(1))), IN(18, 3))
+PUBLIC(dlasd3, DLASD3, 20, None, lapack::border::itself, lapack::dlasd3, IN(17, min(a[4], ORDER(1))),
+       IN(18, 3))
 PER_SET(singular, dlasd4, 9)
 PER_PROCESSOR(dlasd4, DLASD4, 9)
 LAPACK(dlasd5, DLASD5, 7, Errors)
