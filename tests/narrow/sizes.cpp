@@ -50,4 +50,12 @@ TEST(Narrow, WorkThatGrowsWithTheSquare) {
     EXPECT_EQ(info_of(name, n), 0) << name;
 }
 
+// 2 KL + KU + 1 rows are more than an idx can tell.
+TEST(Narrow, ABandThatNoArrayCanHold) {
+  double a = 1;
+  int info = 99;
+  call("dlascl_", 'Z', 1100000000, 0, 1.0, 2.0, 1200000000, 1, &a, 1, &info);
+  EXPECT_EQ(info, -9);
+}
+
 }  // namespace

@@ -27,7 +27,7 @@ Rows stored_rows(char type, idx kl, idx ku, idx m, idx n, idx j) {
 Info dlascl(char type, idx kl, idx ku, double cfrom, double cto, idx m, idx n, DMat a) {
   type = upper(type);
   const bool band = is_any(type, "BQZ"), symmetric_band = is_any(type, "BQ");
-  const idx band_rows = type == 'B' ? kl + 1 : type == 'Q' ? ku + 1 : 2 * kl + ku + 1;
+  const std::int64_t beside = type == 'B' ? kl : type == 'Q' ? ku : std::int64_t{2} * kl + ku;
   if (Info bad = first_wrong("DLASCL", {letter(type, "GLUHBQZ", 1),
                                         {cfrom == 0 || std::isnan(cfrom), 4},
                                         {std::isnan(cto), 5},
@@ -37,7 +37,7 @@ Info dlascl(char type, idx kl, idx ku, double cfrom, double cto, idx m, idx n, D
                                         {band && (kl < 0 || kl > max(m - 1, 0)), 2},
                                         {band && (ku < 0 || ku > max(n - 1, 0)), 3},
                                         {symmetric_band && kl != ku, 3},
-                                        {band && a.ld < band_rows, 9}}))
+                                        {band && a.ld <= beside, 9}}))
     return bad;
   if (m == 0 || n == 0) return 0;
 
