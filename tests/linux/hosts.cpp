@@ -6,16 +6,19 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cfenv>
 #include <cmath>
 #include <thread>
 
 #include "blas/blas.hpp"
+#include "lapack/kernel/norms/norms.hpp"
 #include "serv/utilities.hpp"
 #include "support/blas_calls.hpp"
 #include "support/child_rows.hpp"
 #include "support/no_memory.hpp"
 #include "support/sets.hpp"
+#include "support/threads.hpp"
 
 // Fills the vector registers with NaNs and goes on to `wanted`, whose arguments are elsewhere.
 extern "C" {
@@ -139,12 +142,25 @@ TEST(HostWithThreads, CallsFromTheDestructorOfAThreadsData) {
   EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, call_late), Answers{1});
 }
 
+void take_norm() {
+  constexpr idx m = 8, n = 128;
+  static constexpr double a[m * n]{};
+  lapack::dlange('M', m, n, {a, m}, {});
+}
+
 // While one thread is stuck in a message, one has the services' lock and one measures the clock, the first
-// time.
+// time. Others are in calls.
 TEST(HostWithThreads, ForksAtAnyMoment) {
   const auto fork_then = [] {
     int ends[2];
     if (pipe(ends) != 0 || dup2(ends[1], STDOUT_FILENO) < 0) return Answers{};
+    use_threads(8);
+    static std::atomic<int> norms = 0;
+    for (int i = 0; i < 8; ++i)
+      std::thread([] {
+        for (;; ++norms) take_norm();
+      }).detach();
+    while (norms < 1000) usleep(1000);
     std::thread([] {
       for (;;) print();
     }).detach();
@@ -158,6 +174,7 @@ TEST(HostWithThreads, ForksAtAnyMoment) {
       silence();
       print();
       serv::peak_mem_usage(1);
+      take_norm();
       _exit(serv::get_clocks_frequency() > 0 ? 7 : 1);
     }
     int status;

@@ -1,4 +1,5 @@
 // Norms of large matrices: every thread takes the norm of some columns or rows.
+#include <atomic>
 #include <cmath>
 
 #include "lapack/kernel/norms/norms.hpp"
@@ -11,17 +12,21 @@ namespace {
 
 constexpr idx worth_threads = 128;  // columns
 
-// The largest of what the threads find; part(team, largest) is one thread's search.
+// The largest of what the threads find; part(team, largest) is one thread's search. They join without a lock:
+// in a forked process one that another thread had held would never be free.
 template <class Part>
 double largest_of(idx threads, Part part) {
-  Largest all;
+  std::atomic<double> all = 0;
   parallel(threads, [&](Team team) {
-    Largest own;
+    Largest own, joined;
     part(team, own);
-#pragma omp critical(jorv_lapack_norm)
-    all.take(own.value);
+    double seen = all;
+    do {
+      joined = {seen};
+      joined.take(own.value);
+    } while (!all.compare_exchange_weak(seen, joined.value));
   });
-  return all.value;
+  return all;
 }
 
 struct Squares {
