@@ -13,6 +13,7 @@
 
 #include "blas/blas.hpp"
 #include "lapack/kernel/norms/norms.hpp"
+#include "serv/helpers.hpp"
 #include "serv/utilities.hpp"
 #include "support/blas_calls.hpp"
 #include "support/child_rows.hpp"
@@ -140,6 +141,21 @@ TEST(HostWithThreads, CallsFromTheDestructorOfAThreadsData) {
     return Answers{calls};
   };
   EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, call_late), Answers{1});
+}
+
+// The OpenMP runtime prints a message when a program whose threads never sleep changes that. The library
+// would like to, after calls whose helpers came late.
+TEST(HostWithThreads, ThatNeverSleepHearsNothingOfIt) {
+  const auto call_with_late_helpers = [] {
+    int ends[2];
+    if (pipe(ends) != 0 || dup2(ends[1], STDERR_FILENO) < 0) return Answers{};
+    use_threads(2);
+    for (int i = 0; i < 6; ++i)
+      parallel(2, 1e15, [](Team part) { platform::sleep(part.rank == 0 ? 0.005 : 0.05); });
+    pollfd message{ends[0], POLLIN, 0};
+    return Answers{poll(&message, 1, 0)};
+  };
+  EXPECT_EQ(in_child({"KMP_BLOCKTIME=infinite"}, call_with_late_helpers), Answers{0});
 }
 
 void take_norm() {

@@ -2,6 +2,7 @@
 
 #include <omp.h>
 
+#include <climits>
 #include <new>
 #include <utility>
 
@@ -35,14 +36,18 @@ class Debt {
 class Rest {
  public:
   explicit Rest(Ticks debt) : usual_(debt > Small ? kmp_get_blocktime() : 0) {
-    if (usual_ > 0) kmp_set_blocktime(0);
+    if (changes()) kmp_set_blocktime(0);
   }
   ~Rest() {
-    if (usual_ > 0) kmp_set_blocktime(usual_);
+    if (changes()) kmp_set_blocktime(usual_);
   }
 
  private:
   static constexpr Ticks Small = 1'000'000;
+  // Where the host wants its threads never to sleep they don't, whatever is set, and the runtime would print
+  // a message at each change.
+  bool changes() const { return usual_ > 0 && usual_ < INT_MAX; }
+
   const int usual_;
 };
 
