@@ -18,14 +18,19 @@ namespace {
 // long after.
 class Debt {
  public:
-  static Ticks at(Ticks now) { return (paid_.load(std::memory_order_relaxed) - now) / Patience; }
+  static Ticks at(Ticks now) { return (paid(now) - now) / Patience; }
   static void add(Ticks lost, Ticks now) {
-    if (lost > 0)
-      paid_ = max(paid_.load(std::memory_order_relaxed), now - Patience * Free) + Patience * min(lost, Free);
+    if (lost > 0) paid_ = max(paid(now), now - Patience * Free) + Patience * min(lost, Free);
   }
 
  private:
-  static constexpr Ticks Patience = 8, Free = 20'000'000;
+  static constexpr Ticks Patience = 8, Free = 20'000'000, Most = 1000 * Free;
+
+  // The clock goes back when the machine has slept or moved. A debt from before could last for days.
+  static Ticks paid(Ticks now) {
+    const Ticks when = paid_.load(std::memory_order_relaxed);
+    return when - now > Patience * Most ? 0 : when;
+  }
   static inline std::atomic<Ticks> paid_ = 0;  // when it will be
 };
 
