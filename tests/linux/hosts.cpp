@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <pthread.h>
+#include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -195,6 +196,9 @@ TEST(HostWithThreads, ForksAtAnyMoment) {
     }
     int status;
     waitpid(child, &status, 0);
+    // The thread sanitizer flushes the output at the end, so the message must get through.
+    signal(SIGPIPE, SIG_IGN);
+    close(ends[0]);
     return Answers{WIFEXITED(status), WEXITSTATUS(status)};
   };
   EXPECT_EQ(in_child({}, fork_then), (Answers{1, 7}));
