@@ -3,10 +3,13 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 
+#include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <new>
 
+#include "serv/helpers.hpp"
 #include "support/child_rows.hpp"
 #include "support/lapack_routines.hpp"
 #include "support/threads.hpp"
@@ -53,12 +56,14 @@ void use_processors(int count) {
   sched_setaffinity(0, sizeof some, &some);
 }
 
-// INFO and what the arrays hold, in a new process.
-Answers answers_on(int processors, const Routine& routine) {
+// INFO, what the arrays hold, and the most parts that anything was cut into, in a new process.
+Answers answers_on(int processors, const Routine& routine, int order) {
   return in_child({}, [&] {
+    static std::atomic<int> parts = 1;
+    Helpers::watch([](idx n) { parts = std::max(parts.load(), int(n)); });
     use_processors(processors);
     use_threads(8);
-    auto call = routine.call(200);
+    auto call = routine.call(order);
     const int info = call();
     std::uint64_t hash = 1;
     for (const double x : call.results()) {
@@ -67,7 +72,7 @@ Answers answers_on(int processors, const Routine& routine) {
       hash = (hash ^ bits) * 0x9e3779b97f4a7c15;
       hash ^= hash >> 29;
     }
-    return Answers{info, int(hash), int(hash >> 32)};
+    return Answers{info, int(hash), int(hash >> 32), parts};
   });
 }
 
@@ -78,10 +83,14 @@ INSTANTIATE_TEST_SUITE_P(, TeamBits, testing::Range<std::size_t>(0, routines().s
 
 TEST_P(TeamBits, DoNotDependOnWhoRunsAPart) {
   const Routine& routine = routines()[GetParam()];
-  const Answers with_all = answers_on(CPU_SETSIZE, routine);
-  ASSERT_FALSE(with_all.empty());
-  EXPECT_EQ(answers_on(2, routine), with_all) << "with a helper";
-  EXPECT_EQ(answers_on(1, routine), with_all) << "with none";
+  for (const int order : {200, 500}) {  // many take a team only for the larger one
+    const Answers with_all = answers_on(CPU_SETSIZE, routine, order);
+    ASSERT_FALSE(with_all.empty());
+    if (with_all.back() == 1) continue;
+    EXPECT_EQ(answers_on(2, routine, order), with_all) << "with a helper, order " << order;
+    EXPECT_EQ(answers_on(1, routine, order), with_all) << "with none, order " << order;
+    return;
+  }
 }
 
 }  // namespace
