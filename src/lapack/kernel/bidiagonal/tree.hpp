@@ -62,14 +62,12 @@ class Tree {
   }
 
  private:
-  // What the tasks of a team call stays on their thread. The result is that of the first one that failed.
+  // The result is that of the first task that failed.
   template <class Task>
   Info deal_tasks(idx threads, idx count, Task task) const {
     const Array<idx> results = centre_.from(idx{1} << levels_);  // the nodes fill less than half of it
     const idx failed = first_failure(threads, count, [&](idx i) {
-      const int former = threads > 1 ? serv::set_num_threads_local(1) : 0;
       results(i) = task(i);
-      if (threads > 1) serv::set_num_threads_local(max(former, 0));  // -1, "never set", is ignored
       return results(i) != 0;
     });
     return failed ? results(failed) : 0;
