@@ -139,6 +139,20 @@ TEST(HostWithThreads, CallsFromTheDestructorOfAThreadsData) {
   EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, call_late), Answers{1});
 }
 
+TEST(HostWithThreads, ReportsWhileItHoldsTheStream) {
+  const auto report_both = [] {
+    const bool silent = silence();
+    flockfile(stdout);
+    std::thread other(print);
+    usleep(20000);  // by now the other one waits for the stream
+    print();
+    funlockfile(stdout);
+    other.join();
+    return Answers{silent};
+  };
+  EXPECT_EQ(in_child({}, report_both), Answers{1});
+}
+
 // While one thread is stuck in a message, one has the services' lock and one measures the clock, the first
 // time.
 TEST(HostWithThreads, ForksAtAnyMoment) {
