@@ -6,11 +6,14 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cfenv>
 #include <cmath>
+#include <cstdlib>
 #include <thread>
 
 #include "blas/blas.hpp"
+#include "serv/helpers.hpp"
 #include "serv/utilities.hpp"
 #include "support/blas_calls.hpp"
 #include "support/child_rows.hpp"
@@ -151,6 +154,30 @@ TEST(HostWithThreads, ReportsWhileItHoldsTheStream) {
     return Answers{silent};
   };
   EXPECT_EQ(in_child({}, report_both), Answers{1});
+}
+
+// The OpenMP runtime ends during an exit, and can crash if a region is open then.
+TEST(HostWithThreads, ExitsWhenACallHasEnded) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  if (fork() == 0) {
+    static std::atomic<int> begun = 0;
+    std::thread([out = ends[1]] {
+      parallel(2, [=](Team) {
+        ++begun;
+        usleep(20000);
+        if (write(out, "x", 1) != 1) _exit(1);
+      });
+    }).detach();
+    while (begun == 0) usleep(100);
+    std::exit(0);
+  }
+  close(ends[1]);
+  int ended = 0;
+  for (char part; read(ends[0], &part, 1) == 1;) ++ended;
+  close(ends[0]);
+  wait(nullptr);
+  EXPECT_EQ(ended, 2);
 }
 
 // While one thread is stuck in a message, one has the services' lock and one measures the clock, the first
