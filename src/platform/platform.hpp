@@ -54,6 +54,8 @@ void call_at_thread_end(void (*run)());
 // Whether this thread is past the point where the OpenMP runtime may have forgotten it, while destructors of
 // the host's thread-specific data still run. Then no function of that runtime may be called.
 bool thread_is_ending();
+// From now on that holds for every thread: the process exits, and the runtime ends before its threads do.
+void end_threads();
 
 // --- processors ---
 struct Cores {

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cfenv>
 #include <cmath>
+#include <cstdlib>
 #include <thread>
 
 #include "blas/blas.hpp"
@@ -157,6 +158,44 @@ TEST(HostWithThreads, ThatNeverSleepHearsNothingOfIt) {
     return Answers{poll(&message, 1, 0)};
   };
   EXPECT_EQ(in_child({"KMP_BLOCKTIME=infinite"}, call_with_late_helpers), Answers{0});
+}
+
+TEST(HostWithThreads, ReportsWhileItHoldsTheStream) {
+  const auto report_both = [] {
+    const bool silent = silence();
+    flockfile(stdout);
+    std::thread other(print);
+    usleep(20000);  // by now the other one waits for the stream
+    print();
+    funlockfile(stdout);
+    other.join();
+    return Answers{silent};
+  };
+  EXPECT_EQ(in_child({}, report_both), Answers{1});
+}
+
+// The OpenMP runtime ends during an exit, and can crash if a region is open then.
+TEST(HostWithThreads, ExitsWhenACallHasEnded) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  if (fork() == 0) {
+    static std::atomic<int> begun = 0;
+    std::thread([out = ends[1]] {
+      parallel(2, [=](Team) {
+        ++begun;
+        usleep(5000);
+        if (write(out, "x", 1) != 1) _exit(1);
+      });
+    }).detach();
+    while (begun == 0) usleep(100);
+    std::exit(0);
+  }
+  close(ends[1]);
+  int ended = 0;
+  for (char part; read(ends[0], &part, 1) == 1;) ++ended;
+  close(ends[0]);
+  wait(nullptr);
+  EXPECT_EQ(ended, 2);
 }
 
 void take_norm() {

@@ -71,7 +71,11 @@ void call_at_thread_end(void (*run)()) {
   if (have_end_key) pthread_setspecific(end_key, reinterpret_cast<void*>(run));
 }
 
+static constinit std::atomic<bool> all_are_ending{false};
+void end_threads() { all_are_ending = true; }
+
 bool thread_is_ending() {
+  if (all_are_ending.load(std::memory_order_relaxed)) return true;
   if (state == Unwatched) {
     state = Watched;
     if (have_end_key && !pthread_getspecific(end_key)) call_at_thread_end([] {});

@@ -60,6 +60,7 @@ void call_at_thread_end(void (*run)()) {
 
 // Here the loader tells the OpenMP runtime, after all DLLs that use this one.
 bool thread_is_ending() { return false; }
+void end_threads() {}  // at exit the system has ended the others already
 
 double seconds() {
   LARGE_INTEGER now, each_second;

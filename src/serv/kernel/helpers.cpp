@@ -73,6 +73,13 @@ __attribute__((constructor)) void forget_calls_after_fork() {
   platform::call_in_forked_processes([] { calls = 0; });
 }
 
+// At exit the OpenMP runtime ends after this library. It can crash then if other threads have a region open,
+// or begin one later, so none begins and the open ones have a moment to come to their end.
+__attribute__((destructor)) void end_regions() {
+  platform::end_threads();
+  for (int i = 0; i < 100 && calls > 0 && !platform::windows; ++i) platform::sleep(1e-3);
+}
+
 // A call that is cut into parts, and how many threads run them.
 class Call {
  public:

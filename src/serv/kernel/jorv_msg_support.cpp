@@ -57,31 +57,24 @@ int next_conversion(const char*& format, char (&conversion)[8]) {
   return n;
 }
 
-// One message at a time, with its newline.
-constinit platform::Mutex printing;
-__attribute__((constructor)) void be_free_after_fork() {
-  platform::call_in_forked_processes([] { printing = {}; });
-}
-
+// A message goes out in one piece, which the stream's own lock keeps together. With a lock of our own, a
+// thread that reports while it holds the stream would wait for one that waits for the stream.
 void write(int32_t stream, const char* format, va_list values, const char* end) {
-  char text[Size]{};
+  char text[Size]{}, overflow[128] = "", all[sizeof overflow + sizeof text];
   const int length = std::vsnprintf(text, Size, format, values);
-  std::FILE* out = stream == 1 && !platform::windows && stderr ? stderr : stdout;
+  if (platform::windows ? length - 1 > Size : length >= Size)
+    std::snprintf(overflow, sizeof overflow,
+                  "\nJORV INTERNAL ERROR: message buffer overflow."
+                  "\n       Lenght: %d   Buffer size: %d\n",  // this spelling is what programs may look for
+                  platform::windows ? length - 1 : length, Size);
+  const bool to_stderr = stream == 1 && !platform::windows && stderr;
+  std::snprintf(all, sizeof all, "%s%s%s", to_stderr ? "" : overflow, text, end);
   const platform::Uncancelled whole;
-  printing.lock();
-  if (platform::windows ? length - 1 > Size : length >= Size) {
-    std::printf(
-        "\nJORV INTERNAL ERROR: message buffer overflow."
-        "\n       Lenght: %d   Buffer size: %d\n",  // this spelling is what programs may look for
-        platform::windows ? length - 1 : length, Size);
-    std::fflush(stdout);
-  }
-  std::fputs(text, out);
-  std::fputs(end, out);
+  if (to_stderr) std::fputs(overflow, stdout);
+  std::fputs(all, to_stderr ? stderr : stdout);
   // Only these two: flushing every stream waits for any thread that is blocked on input.
   std::fflush(stdout);
   std::fflush(stderr);
-  printing.unlock();
 }
 
 }  // namespace
