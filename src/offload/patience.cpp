@@ -37,10 +37,10 @@ void end_calls_late_at(double now) {
 // take. So nobody has to wake it.
 void watch_the_clock() {
   double grace_ends = 0;
-  for (;;) {
-    const double before = platform::seconds();
+  for (double now = platform::seconds();;) {
+    const double before = now;
     platform::sleep(any_call() ? 0.05 : 0.5);
-    const double now = platform::seconds();
+    now = platform::seconds();
     // This process was stopped, by a debugger perhaps, so the time that has passed says nothing.
     if (now - before > 1) grace_ends = now + least_patience;
     if (now > grace_ends) end_calls_late_at(now);
@@ -80,8 +80,7 @@ bool runs_within(double seconds, void (*run)()) {
     errand = Idle;
     return false;
   }
-  for (const double end = platform::seconds() + seconds; errand == Running && platform::seconds() < end;)
-    platform::sleep(1e-3);
+  for (Patience left{seconds, platform::seconds()}; errand == Running && !left.ends();) platform::sleep(1e-3);
   state = Running;
   return !errand.compare_exchange_strong(state, LeftBehind);
 }

@@ -51,18 +51,7 @@ static_assert(offsetof(CallMessage, arguments) == 264 && offsetof(CallMessage, o
 constinit std::atomic<uint8_t> timing = 0;
 constinit bool time_is_reset[table_size] = {true};
 
-// How long a card's task may still be waited for. What lies between two looks counts as a second at most:
-// this process may have been stopped meanwhile.
-struct Patience {
-  double seconds_left, last_look;
-
-  bool ends() {
-    const double now = platform::seconds();
-    seconds_left -= std::min(now - last_look, 1.0);
-    last_look = now;
-    return seconds_left < 0;
-  }
-};
+// How long a card's task may still be waited for.
 constinit Patience task_patience[table_size]{};
 
 int32_t start(const void* message, const backend::Object* buffers, int32_t count, char* answer,

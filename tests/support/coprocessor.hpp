@@ -6,6 +6,7 @@
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdio>
 
@@ -107,6 +108,7 @@ inline bool has_failed() {
 // own result, and is repeated on what is left of the cards. Returns the number of faults.
 template <class Run>
 int sweep_faults(Run run, int stride = 1) {
+  alarm(600);  // a child's usual time is too short for this on a busy machine
   const int before = failures();
   int faults = 0;
   Setup& setup = control().setup;

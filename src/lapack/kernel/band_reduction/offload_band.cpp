@@ -112,12 +112,12 @@ class RestOnCard {
   bool take_turn(const BandPanel& p) const {
     if (!write_control(p.column - 1)) return false;
     const double flops = 4.0 * double(p.m) * double(p.m) * double(p.width);
-    const double end = platform::seconds() + card.patience_for(flops);
+    offload::Patience left{card.patience_for(flops), platform::seconds()};
     for (int32_t running = 1; running >= 0; running = offload::poll(card.device)) {
       int64_t word;
       if (offload::read(1, 1, buffer_.handle(), 1, &word, 1, sizeof word, card.device) != 0) return false;
       if (word == -p.column) return true;
-      if (!running || platform::seconds() > end) return false;
+      if (!running || left.ends()) return false;
       platform::yield();
     }
     return false;
