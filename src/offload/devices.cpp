@@ -38,6 +38,23 @@ bool mark_listed(int32_t* used, int32_t engines) {
   return true;
 }
 
+// What the engines answer before they have a process that could be ended: a card that hangs may not. So each
+// is asked once, and in time.
+int32_t count_engines() {
+  static constinit std::atomic<int32_t> count = 0;
+  const auto ask = [] { count = std::min(backend::engine_count(), most_cards); };
+  return runs_within(patience(), ask) ? count.load() : 0;
+}
+const backend::Engine* engine_info(int32_t engine) {
+  static backend::Engine engines[most_cards];
+  static constinit std::atomic<bool> known[most_cards]{};
+  const auto ask = [] {
+    for (int32_t i = 0; i < most_cards; ++i)
+      if (device_mask[i + 1] && !known[i]) known[i] = backend::engine_info(&engines[i], i) == 0;
+  };
+  return known[engine] || (runs_within(patience(), ask) && known[engine]) ? &engines[engine] : nullptr;
+}
+
 int32_t engine_of(int32_t device) {
   const int32_t* engines = device_mask + 1;
   return int32_t(find_nth_true(engines, most_cards, device) - engines);
@@ -92,7 +109,7 @@ const int32_t* find_nth_true(const int32_t* flags, int32_t count, int32_t n) {
 
 int32_t choose_devices() {
   if (devices != 0) return devices;
-  const int32_t engines = backend::init() == 0 ? std::min(backend::engine_count(), most_cards) : 0;
+  const int32_t engines = backend::init() == 0 ? count_engines() : 0;
   int32_t mask[table_size] = {1};
   if (!mark_listed(mask + 1, engines)) std::fill_n(mask + 1, engines, 1);
   serv::lock();  // the first choice holds
@@ -107,11 +124,11 @@ int32_t choose_devices() {
 int32_t device_count() { return choose_devices(); }
 
 int32_t device_info(DeviceInfo* info, int32_t device) {
-  backend::Engine e;
-  if (!info || device < 1 || device >= device_count() || backend::engine_info(&e, engine_of(device)) != 0)
-    return -1;
-  *info = {2,        0,        e.megahertz * 1e6, int32_t(e.word), int32_t(e.threads),
-           e.memory, e.memory, e.second_memory,   e.memory,        e.second_memory};
+  if (!info || device < 1 || device >= device_count()) return -1;
+  const backend::Engine* const e = engine_info(engine_of(device));
+  if (!e) return -1;
+  *info = {2,         0,         e->megahertz * 1e6, int32_t(e->word), int32_t(e->threads),
+           e->memory, e->memory, e->second_memory,   e->memory,        e->second_memory};
   return 0;
 }
 
@@ -154,6 +171,7 @@ int32_t stop_devices() {
 }
 
 void abandon(int32_t device) {
+  const TimeLimit limit(device);
   // No task may outlive its buffers, and a card that hangs would not release them.
   if (device_is_busy[device] || distrusted[device]) backend::end_process(device);
   release_all_memory(device);

@@ -15,7 +15,7 @@ constinit std::atomic<double> ends[table_size]{};
 
 constinit std::atomic<int64_t> keepers_process = 0;  // a forked child has no such thread
 
-enum : int32_t { Idle, Running, LeftBehind };
+enum : int32_t { Idle, Running, Done, LeftBehind };
 constinit std::atomic<int32_t> errand = Idle;
 constinit void (*errand_to_run)() = nullptr;
 
@@ -68,21 +68,31 @@ TimeLimit::~TimeLimit() {
 }
 
 bool runs_within(double seconds, void (*run)()) {
-  int32_t state = Idle;
-  if (!errand.compare_exchange_strong(state, Running)) return false;
+  const auto comes = [=](auto ready) {
+    for (Patience left{seconds, platform::seconds()}; !ready(); platform::sleep(1e-4))
+      if (left.ends()) return false;
+    return true;
+  };
+  const auto take_turn = [] {
+    int32_t state = Idle;
+    return errand.compare_exchange_strong(state, Running) || state == LeftBehind;
+  };
+  if (!comes(take_turn) || errand == LeftBehind) return false;
   errand_to_run = run;
   const auto body = [] {
     errand_to_run();
     int32_t running = Running;
-    errand.compare_exchange_strong(running, Idle);
+    errand.compare_exchange_strong(running, Done);
   };
   if (!platform::start_thread(body)) {
     errand = Idle;
     return false;
   }
-  for (Patience left{seconds, platform::seconds()}; errand == Running && !left.ends();) platform::sleep(1e-3);
-  state = Running;
-  return !errand.compare_exchange_strong(state, LeftBehind);
+  int32_t state = Running;
+  if (!comes([] { return errand == Done; }) && errand.compare_exchange_strong(state, LeftBehind))
+    return false;
+  errand = Idle;
+  return true;
 }
 
 }  // namespace offload

@@ -45,7 +45,7 @@ class TimeLimit {
 // Starts that thread if there is none yet. Without it no card may be used.
 bool keep_time();
 
-// Runs it on a thread of its own, one at a time. False when that takes longer; the thread is then left
+// Runs it on a thread of its own, one after the other. False when that takes longer; the thread is then left
 // behind, and nothing can be run any more.
 bool runs_within(double seconds, void (*run)());
 

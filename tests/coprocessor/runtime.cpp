@@ -118,6 +118,12 @@ class Call {
     if (strikes(device)) throw Failure{};
     if (device) need_answer(*device);
   }
+  // Of an engine. While it has no process there is nothing to end the wait for its answer.
+  void count_question() {
+    const int64_t faults = runtime.counters.faults;
+    count();
+    if (runtime.counters.faults > faults) std::condition_variable().wait(lock_, [] { return false; });
+  }
   void need_answer(Device& device) {
     if (!device.hangs) return;
     device.killed.wait(lock_, [&] { return !device.channel; });
@@ -207,14 +213,14 @@ Control* coprocessor_control() { return &runtime; }
 
 int32_t HULEngineGetCount(int32_t kind, uint32_t* count) {
   return Call::run(__func__, [&](Call& call) {
-    call.constants(kind == 4), call.count();
+    call.constants(kind == 4), call.count_question();
     *count = runtime.setup.engines;
   });
 }
 
 int32_t HULEngineGetHandle(int32_t kind, uint32_t number, Object* engine) {
   return Call::run(__func__, [&](Call& call) {
-    call.constants(kind == 4), call.engine(first_engine + number), call.count();
+    call.constants(kind == 4), call.engine(first_engine + number), call.count_question();
     *engine = first_engine + number;
   });
 }
@@ -222,7 +228,7 @@ int32_t HULEngineGetHandle(int32_t kind, uint32_t number, Object* engine) {
 // The word at byte 1024 tells the engine's number.
 int32_t HULEngineGetInfo(Object engine, uint32_t size, char* info) {
   return Call::run(__func__, [&](Call& call) {
-    call.constants(size == 5184), call.count();
+    call.constants(size == 5184), call.count_question();
     const auto put = [&](int at, auto value) { std::memcpy(info + at, &value, sizeof value); };
     const Setup& setup = runtime.setup;
     std::memset(info, 0xFF, size);

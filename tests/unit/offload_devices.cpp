@@ -111,16 +111,19 @@ TEST(Devices, LeaveNothingBehindWhenTheirStartFails) {
     ASSERT_EQ(answers[0], 0) << "call " << calls;
     struck = answers[1], refusals += !answers[2];
   }
-  EXPECT_EQ(refusals, calls - 1 - 2);  // a card that has missed its greeting, but lives, is used
+  // A card that has missed its greeting, but lives, is used, and the second engine is asked about itself
+  // again.
+  EXPECT_EQ(refusals, calls - 1 - 2 - 2);
 }
 
 TEST(Devices, AreLeftWhenOneHangsAtItsStart) {
-  with_cards({.engines = 2, .fault_in = "HULProcessCreateFromFile", .fault = Fault::Hang}, 1, {}, [] {
-    least_patience = 0.2;
-    EXPECT_FALSE(Frame("TEST"));
-    EXPECT_EQ(counters().faults, 1);
-    EXPECT_EQ(status, Failed);
-  });
+  for (const char* call : {"HULEngineGetCount", "HULEngineGetInfo", "HULProcessCreateFromFile"})
+    with_cards({.engines = 2, .fault_in = call, .fault = Fault::Hang}, 1, {}, [=] {
+      least_patience = 0.2;
+      EXPECT_FALSE(Frame("TEST")) << call;
+      EXPECT_EQ(counters().faults, 1) << call;
+      EXPECT_EQ(status, Failed) << call;
+    });
 }
 
 TEST(Ranges, AreTakenFirstFitAndMerge) {

@@ -30,6 +30,15 @@ inline Call factorization(idx n, Call call) {
   call.efficiency = 0.12 + 1.4e-5 * double(n), call.host_answers_complaints = true;
   return call;
 }
+// Reductions also wait for the card's memory, and iterations for their own last step.
+inline Call reduction(Call call) {
+  call.operations = 40;
+  return call;
+}
+inline Call iteration(Call call) {
+  call.operations = 400;
+  return call;
+}
 inline Call padded(idx rows, idx columns, Call call) {
   call.padded_rows = rows, call.padded_columns = columns;
   return call;
@@ -87,8 +96,8 @@ inline Call dorgqr(idx m, idx n, idx k, DMat a, CArray tau, DArray work, idx lwo
 }
 
 inline Call dsytrd(char uplo, idx n, DMat a, DArray d, DArray e, DArray tau, DArray work, idx lwork) {
-  return {"DSYTRD", n >= 2000, {options(uplo), n, card_ld(n), lwork},
-          {changed(n, n, a), result(n, d), result(n - 1, e), result(n - 1, tau), area(work, lwork)}, 9};
+  return reduction({"DSYTRD", n >= 2000, {options(uplo), n, card_ld(n), lwork},
+          {changed(n, n, a), result(n, d), result(n - 1, e), result(n - 1, tau), area(work, lwork)}, 9});
 }
 inline Call dsygst(idx itype, char uplo, idx n, DMat a, CMat b) {
   return {"DSYGST", min(n, b.ld) >= 2000, {itype, options(uplo), n, card_ld(n), card_ld(b.ld)},
@@ -96,13 +105,13 @@ inline Call dsygst(idx itype, char uplo, idx n, DMat a, CMat b) {
 }
 inline Call dsyevd(char jobz, char uplo, idx n, DMat a, DArray w, DArray work, idx lwork, Array<idx> iwork,
                    idx liwork) {
-  return {"DSYEVD", n >= 2000, {options(jobz, uplo), n, card_ld(n), lwork, liwork},
-          {changed(n, n, a), result(n, w), area(work, lwork), area(iwork, liwork)}, 10};
+  return reduction({"DSYEVD", n >= 2000, {options(jobz, uplo), n, card_ld(n), lwork, liwork},
+          {changed(n, n, a), result(n, w), area(work, lwork), area(iwork, liwork)}, 10});
 }
 
 inline Call dgehrd(idx n, idx ilo, idx ihi, DMat a, DArray tau, DArray work, idx lwork) {
-  return {"DGEHRD", n >= 2000, {n, ilo, ihi, card_ld(n), lwork},
-          {changed(n, n, a), result(n - 1, tau), area(work, lwork)}, 8};
+  return reduction({"DGEHRD", n >= 2000, {n, ilo, ihi, card_ld(n), lwork},
+          {changed(n, n, a), result(n - 1, tau), area(work, lwork)}, 8});
 }
 inline Call dorghr(idx n, idx ilo, idx ihi, DMat a, CArray tau, DArray work, idx lwork) {
   return {"DORGHR", n >= 2000, {n, ilo, ihi, card_ld(n), lwork},
@@ -111,23 +120,23 @@ inline Call dorghr(idx n, idx ilo, idx ihi, DMat a, CArray tau, DArray work, idx
 inline Call dgeev(char jobvl, char jobvr, idx n, DMat a, DArray wr, DArray wi, DMat vl, DMat vr, DArray work,
                   idx lwork) {
   const auto vectors = [&](char job, DMat v) { return matrix(Returned, is(job, 'V') ? n : 0, n, v, v.ld, n); };
-  return {"DGEEV", n >= 2000, {options(jobvl, jobvr), n, card_ld(n), card_ld(vl.ld), card_ld(vr.ld), lwork},
+  return iteration({"DGEEV", n >= 2000, {options(jobvl, jobvr), n, card_ld(n), card_ld(vl.ld), card_ld(vr.ld), lwork},
           {changed(n, n, a), result(n, wr), result(n, wi), vectors(jobvl, vl), vectors(jobvr, vr),
-           area(work, lwork)}, 13};
+           area(work, lwork)}, 13});
 }
 
 inline Call dgebrd(idx m, idx n, DMat a, DArray d, DArray e, DArray tauq, DArray taup, DArray work, idx lwork) {
   const idx k = min(m, n);
-  return {"DGEBRD", k >= 2000, {m, n, card_ld(m), lwork},
+  return reduction({"DGEBRD", k >= 2000, {m, n, card_ld(m), lwork},
           {changed(m, n, a), result(k, d, m), result(k - 1, e, m), result(k, tauq, m), result(k, taup, m),
-           area(work, lwork)}, 10};
+           area(work, lwork)}, 10});
 }
 inline Call dgesvd(char jobu, char jobvt, idx m, idx n, DMat a, DArray s, DMat u, DMat vt, DArray work, idx lwork) {
   const idx k = min(m, n);
   const auto vectors = [&](char job, idx all) { return is(job, 'A') ? all : is(job, 'S') ? k : 0; };
-  return {"DGESVD", k >= 2000, {options(jobu, jobvt), m, n, card_ld(m), card_ld(u.ld), card_ld(vt.ld), lwork},
+  return iteration({"DGESVD", k >= 2000, {options(jobu, jobvt), m, n, card_ld(m), card_ld(u.ld), card_ld(vt.ld), lwork},
           {changed(m, n, a), result(k, s, m), matrix(Returned, m, vectors(jobu, m), u, u.ld, m),
-           matrix(Returned, vectors(jobvt, n), n, vt, vt.ld, n), area(work, lwork)}, 13};
+           matrix(Returned, vectors(jobvt, n), n, vt, vt.ld, n), area(work, lwork)}, 13});
 }
 
 // clang-format on

@@ -40,9 +40,11 @@ class Visit {
     if (offload::invoke(worker, arguments.slots.data(), element * arguments.count, handles_, count_ + 1,
                         card_.device) != 0)
       return false;
-    // Nonsymmetric eigenvalues take 25 n^3 operations, at a hundredth of the peak rate.
-    const double n = double(max(call_.operands[0].rows, call_.operands[0].columns));
-    offload::limit_task(card_.device, card_.patience_for(400 * n * n * n));
+    idx order = 0;
+    for (int i = 0; i < count_; ++i)
+      order = max(order, max(call_.operands[i].rows, call_.operands[i].columns));
+    const double n = double(order);
+    offload::limit_task(card_.device, card_.patience_for(call_.operations * n * n * n));
     return card_.wait() && offload::read(1, 1, handles_[count_], 1, &info, 1, element, card_.device) == 0;
   }
 

@@ -47,6 +47,7 @@ struct Call {
   int length_position = 0;          // the card's complaint about this argument is reported as its failure
 
   double efficiency = 0.5;  // of the card, as a fraction of its peak rate
+  double operations = 4;    // for each n^3, at most, at the pace of the workers that patience_for knows
   bool host_answers_complaints = false;
   bool must_fit_usable_memory = false;
   // Where these are larger than the first operand, A, the card gets [A 0; 0 I].
