@@ -78,6 +78,7 @@ class Helpers {
           run_([](void* b, Team part) { (*static_cast<Body*>(b))(part); }),
           body_(address(body)) {}
     void operator()(idx part) const { run_(body_, {part, parts}); }
+    const void* body() const { return body_; }
 
    private:
     void (*run_)(void* body, Team part) = nullptr;
@@ -90,6 +91,7 @@ class Helpers {
   // The last round in which somebody began this part, times two, and one more when it is done.
   struct alignas(64) Slot {
     std::atomic<Round> state = 0;
+    Job job;  // in a call of a single round
   };
 
   Helpers() = default;
