@@ -3,6 +3,7 @@
 #include <omp.h>
 
 #include <climits>
+#include <ctime>
 #include <new>
 #include <utility>
 
@@ -22,6 +23,11 @@ class Debt {
   static void add(Ticks lost, Ticks now) {
     if (lost > 0) paid_ = max(paid(now), now - Patience * Free) + Patience * min(lost, Free);
   }
+  // After a standstill. Calls of some 30 ms and more have helpers all the same.
+  static Ticks start(Ticks now) {
+    paid_ = now + Patience * 4 * Free;
+    return 4 * Free;
+  }
 
  private:
   static constexpr Ticks Patience = 8, Free = 20'000'000, Most = 1000 * Free;
@@ -34,6 +40,34 @@ class Debt {
   static inline std::atomic<Ticks> paid_ = 0;  // when it will be
 };
 
+// A container may have a quota of processor time that the system doesn't tell. Its threads run for a while,
+// then all are stopped for longer, and no call can blame that on its helpers. But for some time after a
+// region the helpers don't sleep. So then the process has used little time for so many of them.
+class Standstill {
+ public:
+  // Before a region: whether they have stood still for most of the last 100 to 200 ms.
+  static bool found(Ticks now) {
+    constexpr Ticks Often = 200'000'000;
+    // On Windows clock() tells the time of day. The processor's clock goes back when the machine has slept.
+    if (platform::windows || (now > last_.ticks && now - last_.ticks < Often)) return false;
+    const Sample before = std::exchange(last_, {now, platform::seconds(), clock() / double{CLOCKS_PER_SEC}});
+    const double time = last_.time - before.time, used = last_.used - before.used;
+    const double all = time * double(std::exchange(helpers_, 0));
+    const bool forked = used < 0;
+    return time < 1e-3 * kmp_get_blocktime() && !forked && used < 0.45 * all;
+  }
+  static void had(idx helpers) { helpers_ = max(helpers_, helpers); }
+  static void forget() { last_.time = 0; }
+
+ private:
+  struct Sample {
+    Ticks ticks;
+    double time, used;
+  };
+  __attribute__((tls_model("initial-exec"))) static inline constinit thread_local Sample last_{};
+  __attribute__((tls_model("initial-exec"))) static inline constinit thread_local idx helpers_ = 0;
+};
+
 // OpenMP's threads wait for the next region by yielding for 200 ms. On a busy machine each yield gives a time
 // slice away, and a region comes to wait for them all. After a region in such a scope they sleep instead, and
 // wake up 50 times sooner. Not for the last of a debt: calls that save less than it takes them to wake up
@@ -44,7 +78,9 @@ class Rest {
     if (changes()) kmp_set_blocktime(0);
   }
   ~Rest() {
-    if (changes()) kmp_set_blocktime(usual_);
+    if (!changes()) return;
+    kmp_set_blocktime(usual_);
+    Standstill::forget();
   }
 
  private:
@@ -91,7 +127,8 @@ class Call {
     if (saving < HelpComes || inside_.did_before()) return;
     counted_ = true;
     const idx sharing = max(1, ++calls);  // the processors
-    debt = Debt::at(ticks());
+    begun = ticks();
+    debt = Debt::at(begun);
     if (debt > saving) return;
     const idx usable = platform::usable_processors();
     threads = max(1, usable > 0 ? min(parts, usable / sharing) : parts);
@@ -100,7 +137,7 @@ class Call {
     if (counted_) --calls;
   }
   idx threads = 1;
-  Ticks saving, debt = 0;
+  Ticks saving, debt = 0, begun = 0;
 
  private:
   const platform::Uncancelled whole_;  // a thread that ended here would leave its helpers waiting
@@ -122,7 +159,7 @@ void Helpers::in_region(const Call& call, const Job& first, Run run) {
   Slot* const slots = helpers.slots_ = static_cast<Slot*>(memory);
   for (idx i = 0; i < first.parts; ++i) new (slots + i) Slot{0, first};
   const void* const body = first.body();
-  const Rest afterwards(call.debt);
+  const Rest afterwards(Standstill::found(call.begun) ? Debt::start(call.begun) : call.debt);
   Ticks start = 0, worked = 0;
 #pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body)
   {
@@ -139,6 +176,7 @@ void Helpers::in_region(const Call& call, const Job& first, Run run) {
       run(helpers, slots, self);
     }
   }
+  Standstill::had(helpers.threads_ - 1);
   const Ticks now = ticks(), idle = now - start - worked;
   // A helper saves about as long as this thread works. Not if it came late and this thread did its part too:
   // so the estimate is a limit.
