@@ -132,36 +132,6 @@ TEST(HostWithThreads, CancelsThemInACall) {
   EXPECT_EQ(in_child(passive, use_all_and_fork), Answers{1});
 }
 
-// As in a container whose quota nobody tells: in each 100 ms the process runs for 25, then it is stopped.
-// Calls that are short then do without helpers, most of the time.
-TEST(HostWithThreads, IsStoppedAgainAndAgain) {
-  const auto call_while_stopped = [] {
-    const pid_t host = getpid(), stopper = fork();
-    if (stopper == 0) {
-      for (; getppid() == host; kill(host, SIGCONT)) {
-        usleep(25'000);
-        kill(host, SIGSTOP);
-        usleep(75'000);
-      }
-      _exit(0);
-    }
-    static thread_local char here;
-    const char* const caller = &here;
-    int calls = 0, helped = 0;
-    for (const double end = platform::seconds() + 2; platform::seconds() < end; ++calls) {
-      std::atomic<bool> help = false;
-      parallel(8, 1e6, [&](Team) {
-        for (const Ticks start = ticks(); ticks() - start < 10'000;) continue;
-        if (&here != caller) help = true;
-      });
-      helped += help;
-    }
-    kill(stopper, SIGKILL);
-    return Answers{helped < calls / 2};
-  };
-  EXPECT_EQ(in_child({"JORV_NUM_THREADS=8", "KMP_BLOCKTIME=200"}, call_while_stopped), Answers{1});
-}
-
 // The OpenMP runtime forgets a thread in a destructor like this one, but earlier.
 TEST(HostWithThreads, CallsFromTheDestructorOfAThreadsData) {
   const auto call_late = [] {

@@ -56,7 +56,10 @@ class Standstill {
     const bool forked = used < 0;
     return time < 1e-3 * kmp_get_blocktime() && !forked && used < 0.45 * all;
   }
-  static void had(idx helpers) { helpers_ = max(helpers_, helpers); }
+  // After a region. Those of the first one are there all the time; others may have slept before.
+  static void had(idx helpers) {
+    if (helpers_ == 0) helpers_ = helpers;
+  }
   static void forget() { last_.time = 0; }
 
  private:
