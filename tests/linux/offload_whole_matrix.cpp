@@ -165,6 +165,15 @@ TEST(OffloadWholeMatrix, RefusesOrReportsWhateverFails) {
   });
 }
 
+TEST(OffloadWholeMatrix, WaitsForATallMatrixNoLongerThanItsWorkAsks) {
+  with_cards({.fault_in = "jorv_lapack_ao_dgeqlf_card", .fault = Fault::Hang}, 1, {}, [] {
+    start_cards();
+    offload::least_patience = 0.2;
+    const Case tall = CASE(dgeqlf, 50000, 2, x.matrix(50000, 2), x.vector(2), WORK);
+    EXPECT_EQ(tall.check(), std::nullopt);
+  });
+}
+
 TEST(OffloadWholeMatrix, PassesComplaintsOnOrLeavesThemToTheHost) {
   // clang-format off
   const std::tuple<Case, std::optional<idx>, Reports> table[] = {

@@ -40,11 +40,10 @@ class Visit {
     if (offload::invoke(worker, arguments.slots.data(), element * arguments.count, handles_, count_ + 1,
                         card_.device) != 0)
       return false;
-    idx order = 0;
-    for (int i = 0; i < count_; ++i)
-      order = max(order, max(call_.operands[i].rows, call_.operands[i].columns));
-    const double n = double(order);
-    offload::limit_task(card_.device, card_.patience_for(call_.operations * n * n * n));
+    double size = 0;
+    for (const Operand& x : call_.operands)
+      size = std::max(size, double(x.rows) * double(x.columns) * double(min(x.rows, x.columns)));
+    offload::limit_task(card_.device, card_.patience_for(call_.operations * size));
     return card_.wait() && offload::read(1, 1, handles_[count_], 1, &info, 1, element, card_.device) == 0;
   }
 

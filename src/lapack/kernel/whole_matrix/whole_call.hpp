@@ -47,7 +47,9 @@ struct Call {
   int length_position = 0;          // the card's complaint about this argument is reported as its failure
 
   double efficiency = 0.5;  // of the card, as a fraction of its peak rate
-  double operations = 4;    // for each n^3, at most, at the pace of the workers that patience_for knows
+  // At most, for each n^3 or m n min(m, n) of its largest operand, at the pace of the workers that
+  // patience_for knows.
+  double operations = 4;
   bool host_answers_complaints = false;
   bool must_fit_usable_memory = false;
   // Where these are larger than the first operand, A, the card gets [A 0; 0 I].
