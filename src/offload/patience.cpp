@@ -68,6 +68,7 @@ TimeLimit::~TimeLimit() {
 }
 
 bool runs_within(double seconds, void (*run)()) {
+  const platform::Uncancelled whole;  // nobody else could take a turn any more
   const auto comes = [=](auto ready) {
     for (Patience left{seconds, platform::seconds()}; !ready(); platform::sleep(1e-4))
       if (left.ends()) return false;
