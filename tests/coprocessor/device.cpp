@@ -93,11 +93,13 @@ bool serve(const Channel& host, const Request& r, Tasks& tasks, bool has_entry) 
 
 int main(int, char** arguments) {
   using namespace coprocessor;
+  remove_openmp_entry();  // a half-written one would abort this process
   auto* entry = reinterpret_cast<Entry*>(load_function(arguments[1], "ueaa_prv_card_invoke"));
   const Channel host = channel_to_host();
   Tasks tasks;
   std::thread([&] { tasks.run(entry); }).detach();
   for (Request r; host.receive(&r, sizeof r) && serve(host, r, tasks, entry != nullptr);) {
   }
+  remove_openmp_entry();
   std::_Exit(0);  // whatever the task is doing
 }

@@ -25,5 +25,7 @@ void kill_device(const Channel& channel);  // and closes the channel
 // In the device's process.
 Channel channel_to_host();
 void* load_function(const char* library, const char* name);  // or null
+// What OpenMP has noted for this process id, also for a former process.
+void remove_openmp_entry();
 
 }  // namespace coprocessor

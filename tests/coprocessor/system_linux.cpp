@@ -23,6 +23,12 @@ bool move_all(std::size_t count, Move move) {
   return true;
 }
 
+// OpenMP registers each process in shared memory. A half-written entry would abort the next program that gets
+// this process id.
+void remove_openmp_entry(std::int64_t process) {
+  shm_unlink(("/__KMP_REGISTERED_LIB_" + std::to_string(process) + "_" + std::to_string(getuid())).c_str());
+}
+
 }  // namespace
 
 bool Channel::send(const void* bytes, std::size_t count) const {
@@ -58,17 +64,16 @@ std::optional<Channel> start_device(std::string program, std::string library,
 
 void kill_device(const Channel& channel) {
   kill(pid_t(channel.process), SIGKILL);
-  // OpenMP registers each process in shared memory. A half-written entry would abort the next program that
-  // gets this process id, so it is removed before the id is free again.
-  siginfo_t ended;
+  siginfo_t ended;  // the entry goes before the id is free again
   waitid(P_PID, id_t(channel.process), &ended, WEXITED | WNOWAIT);
-  shm_unlink(
-      ("/__KMP_REGISTERED_LIB_" + std::to_string(channel.process) + "_" + std::to_string(getuid())).c_str());
+  remove_openmp_entry(std::int64_t(channel.process));
   waitpid(pid_t(channel.process), nullptr, 0);
   close(int(channel.end));
 }
 
 Channel channel_to_host() { return {device_end, 0}; }
+
+void remove_openmp_entry() { remove_openmp_entry(getpid()); }
 
 void* load_function(const char* library, const char* name) {
   void* loaded = dlopen(library, RTLD_LAZY);

@@ -76,6 +76,8 @@ void kill_device(const Channel& channel) {
 
 Channel channel_to_host() { return {number(GetStdHandle(STD_INPUT_HANDLE)), 0}; }
 
+void remove_openmp_entry() {}  // it ends with the process
+
 void* load_function(const char* library, const char* name) {
   const HMODULE loaded = LoadLibraryA(library);
   return loaded ? reinterpret_cast<void*>(GetProcAddress(loaded, name)) : nullptr;
