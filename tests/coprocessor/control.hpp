@@ -32,14 +32,14 @@ struct Setup {
   // numbers.
   unsigned seed = 1;
   bool skip = false;          // no worker runs: NaN marks what came from a card
-  std::int64_t fault_at = 0;  // the call that Counters::calls gives this number
+  std::int64_t fault_at = 0;  // the call that Counters::calls gives this number; to tear, the transfer
   std::string fault_in{};     // and the next call of the function, or start of the worker, of this name
   Fault fault = Fault::Refuse;
 };
 
 struct Counters {
   std::int64_t calls = 0;  // but for polls that answer "still running"
-  std::int64_t faults = 0, failed_calls = 0;
+  std::int64_t transfers = 0, faults = 0, failed_calls = 0;
   std::int64_t bytes_to_device = 0, bytes_to_host = 0;
   std::int64_t transfers_during_task = 0;  // between its start and the wait that sees its end
   std::map<std::string, int> tasks;        // by the name of the worker

@@ -104,12 +104,14 @@ class Call {
   }
 
   // Counts the call, and tells whether it is the one to fail.
-  bool strikes(Device* device, const std::string& worker = "") {
+  bool strikes(Device* device, const std::string& worker = "", int64_t transfer = -1) {
     Setup& setup = runtime.setup;
     const bool named = !setup.fault_in.empty() && (setup.fault_in == name_ || setup.fault_in == worker);
-    if (++runtime.counters.calls != setup.fault_at && !named) return false;
+    const int64_t call = ++runtime.counters.calls;
+    if ((setup.fault == Fault::Tear ? transfer : call) != setup.fault_at && !named) return false;
     ++runtime.counters.faults;
     if (named) setup.fault_in.clear();
+    else setup.fault_at = 0;  // a poll gives its number back, so this one may come again
     if (setup.fault == Fault::Die && device) device->kill();
     if (setup.fault == Fault::Hang && device) device->hangs = true;
     return setup.fault != Fault::Hang;
@@ -156,7 +158,7 @@ class Call {
     require(host && !buffer.host, "not between the host and a device");
     require(bytes > 0 && offset <= buffer.bytes && bytes <= buffer.bytes - offset,
             "a range outside its buffer");
-    const bool faulty = strikes(buffer.device.get());
+    const bool faulty = strikes(buffer.device.get(), "", ++runtime.counters.transfers);
     if (faulty && runtime.setup.fault != Fault::Tear) throw Failure{};
     const std::span<char> memory(static_cast<char*>(const_cast<void*>(host)), faulty ? bytes / 2 : bytes);
     const Request request{kind, buffer.address + offset, memory.size()};
@@ -207,7 +209,11 @@ void end_oldest_task(Call& call, Device& device, const Outcome& outcome) {
 
 extern "C" {
 
-Control* coprocessor_control() { return &runtime; }
+// A thread that was left in a call has written to it before.
+Control* coprocessor_control() {
+  const std::lock_guard lock(runtime.mutex);
+  return &runtime;
+}
 
 // --- engines ---
 
@@ -333,9 +339,7 @@ int32_t HULEventWait(uint32_t count, const Event* event, int32_t timeout, uint32
       if (call.ask(*device, {timeout ? Request::Wait : Request::Poll}, {}, bytes)) {
         end_oldest_task(call, *device, outcome);
       } else if (timeout == 0) {
-        // Not counted after all. If another thread has met the fault meanwhile, its number must not come
-        // again.
-        if (runtime.counters.calls-- == runtime.setup.fault_at) runtime.setup.fault_at = 0;
+        --runtime.counters.calls;  // not counted after all
         return void(call.result = TimedOut);
       }
     }

@@ -19,20 +19,21 @@ namespace coprocessor {
 
 using Variables = std::vector<std::string>;
 
-// Once it is loaded from its place, the library under test finds it by its name.
+// The function that tells a library's record. Once the library is loaded from its place, the one under test
+// finds it by its name.
 template <class Record>
-Record& load(const std::string& file, const char* function) {
+auto load(const std::string& file, const char* function) {
   void* library = dlopen((COPROCESSOR_FOLDER "/" + file).c_str(), RTLD_LAZY);
   if (!library) std::puts(dlerror()), std::abort();
-  return *reinterpret_cast<Record* (*)()>(dlsym(library, function))();
+  return reinterpret_cast<Record* (*)()>(dlsym(library, function));
 }
 inline Control& control() {
-  static Control& it = load<Control>("libhul_host.so.0", "coprocessor_control");
-  return it;
+  static const auto record = load<Control>("libhul_host.so.0", "coprocessor_control");
+  return *record();
 }
 inline Reservations& reservations() {
-  static Reservations& it = load<Reservations>("libquenta.so.5", "coprocessor_reservations");
-  return it;
+  static const auto record = load<Reservations>("libquenta.so.5", "coprocessor_reservations");
+  return *record();
 }
 inline Counters& counters() { return control().counters; }
 
@@ -100,12 +101,10 @@ inline int clean_tasks(const std::string& worker) {
 }
 
 // Whether the cards may have refused work: a call failed, or was so slow on a busy machine that it seemed to.
-inline bool has_failed() {
-  return counters().faults > 0 || offload::running_cards() < offload::card_count();
-}
+inline bool has_failed() { return counters().faults > 0 || offload::running_cards() < offload::card_count(); }
 
-// Makes call k = 1, 1 + stride, ... of `run` fail in each way, until it makes no such call. `run` judges its
-// own result, and is repeated on what is left of the cards. Returns the number of faults.
+// Makes call k = 1, 1 + stride, ... of `run` fail in each way, until it makes no such call, or transfer.
+// `run` judges its own result, and is repeated on what is left of the cards. Returns the number of faults.
 template <class Run>
 int sweep_faults(Run run, int stride = 1) {
   alarm(600);  // a child's usual time is too short for this on a busy machine

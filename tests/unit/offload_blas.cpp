@@ -313,7 +313,7 @@ TEST(OffloadedBlas, EndsRightWhicheverCallFails) {
   for (const auto& c : faulty)
     with_cards({.engines = c.cards}, 3, c.variables, [&] {
       SCOPED_TRACE(c.name);
-      EXPECT_GE(sweep_faults(c.run), 3 * 9);  // the shortest of them makes nine calls
+      EXPECT_GE(sweep_faults(c.run), 2 * 9 + 3);  // the shortest makes nine calls, with three transfers
     });
 }
 
