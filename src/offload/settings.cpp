@@ -27,16 +27,20 @@ static_assert(sizeof(Threading) == 1028);
 // tells nothing about itself.
 Threading* threading_of(int32_t device) {
   static constinit Threading records[table_size]{};
-  static constinit bool filled[table_size]{};
+  static constinit std::atomic<bool> filled[table_size]{};
   if (device < 1 || device > most_cards) return nullptr;
   Threading& record = records[device];
   if (!filled[device]) {
     DeviceInfo info;
     if (device_info(&info, device) != 0) return nullptr;
-    record.threads = info.threads - 4;
-    std::snprintf(record.setting, sizeof record.setting,
-                  "KMP_AFFINITY=explicit,proclist=[%d-%d:1],granularity=fine", 1, record.threads);
-    filled[device] = true;
+    serv::lock();
+    if (!filled[device]) {
+      record.threads = info.threads - 4;
+      std::snprintf(record.setting, sizeof record.setting,
+                    "KMP_AFFINITY=explicit,proclist=[%d-%d:1],granularity=fine", 1, record.threads);
+      filled[device] = true;
+    }
+    serv::unlock();
   }
   return &record;
 }
