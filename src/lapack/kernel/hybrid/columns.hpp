@@ -119,7 +119,9 @@ class Lockstep {
   }
 
   void update_on_the_host(idx first_panel, idx last_panel, Span tiles) {
-    parallel(min(threads_, tiles.n), [&](Team team) {
+    const double panels = last_panel - first_panel + 1;
+    const double work = panels * double(tiles.n) * double(m_) * double(nb_) * double(nb_);
+    parallel(min(threads_, tiles.n), work, [&](Team team) {
       const Span own = deal(tiles.n, team);
       for (idx t = tiles.from + own.from; t < tiles.from + own.end(); ++t)
         for (idx p = first_panel; p <= last_panel; ++p) steps_.update(tile(p), tile(t), {team.rank, true});

@@ -86,7 +86,8 @@ class Driver {
     dag_.first_column_is_done();
     for (idx k = 1; k <= dag_.cards(); ++k)
       if (dag_.card(k).has_bundle() && !routine_.send_factor(sites_[k], 0, 0)) dag_.do_without_cards();
-    together(threads, [&](Thread team) { take_tasks(team.rank); });
+    const double work = double(dag_.m) * double(dag_.n) * double(dag_.n) / 3;
+    parallel(threads, work, [&](Team part) { take_tasks(part.rank); });
     return !commits_.stopped();
   }
 
