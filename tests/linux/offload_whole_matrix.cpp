@@ -157,6 +157,7 @@ TEST(OffloadWholeMatrix, RefusesOrReportsWhateverFails) {
     sweep_faults([&] {
       const std::optional<idx> info = qr.check();
       refusals += !info, lost += info == whole::card_unreachable;
+      if (info == whole::card_unreachable) EXPECT_EQ(control().processes, 0);  // nothing can come any more
       EXPECT_EQ(std::exchange(reports, {}),
                 info == whole::card_unreachable ? failure_of("DGEQRF") : Reports{});
     });
@@ -168,7 +169,7 @@ TEST(OffloadWholeMatrix, RefusesOrReportsWhateverFails) {
 TEST(OffloadWholeMatrix, WaitsForATallMatrixNoLongerThanItsWorkAsks) {
   with_cards({.fault_in = "jorv_lapack_ao_dgeqlf_card", .fault = Fault::Hang}, 1, {}, [] {
     start_cards();
-    offload::least_patience = 0.2;
+    offload::usual_patience = 0.05;
     const Case tall = CASE(dgeqlf, 50000, 2, x.matrix(50000, 2), x.vector(2), WORK);
     EXPECT_EQ(tall.check(), std::nullopt);
   });

@@ -7,7 +7,7 @@
 //   bool start(Card, Span panel, CardMat slot, idx n, CardMat columns, Handle extra)
 #pragma once
 
-#include "lapack/kernel/hybrid/driver.hpp"
+#include "lapack/kernel/hybrid/run.hpp"
 #include "offload/frame.hpp"
 #include "serv/helpers.hpp"
 
@@ -56,9 +56,9 @@ template <class Steps>
 idx factor_by_columns(Steps& steps, idx n, DMat a, const Tuning& tuning, idx threads) {
   ao_dag_context dag(n, n, a.ld, tuning, false);
   ByColumns<Steps> routine{dag, steps, a};
-  Driver driver(dag, routine);
-  if (const idx refused = driver.prepare()) return refused == Unsuitable ? NotShared : refused;
-  return driver.factor(threads) ? 0 : stopped;
+  HybridRun run(dag, routine);
+  if (const idx refused = run.prepare()) return refused == Unsuitable ? NotShared : refused;
+  return run.factor(threads) ? 0 : stopped;
 }
 
 // With one card, which holds the last columns. For each panel: factor it, update on both, wait, and take back

@@ -1,4 +1,4 @@
-// One driver for the three scheduled factorizations. A Routine tells what its steps are:
+// One course for the three scheduled factorizations. A Routine tells what its steps are:
 //
 //   double reserved()                          doubles of a card's memory that are not for tile columns
 //   idx extra()                                those that it puts behind them
@@ -63,9 +63,9 @@ class alignas(64) Commits {
 };
 
 template <class Routine>
-class Driver {
+class HybridRun {
  public:
-  Driver(ao_dag_context& dag, Routine& routine) : dag_(dag), routine_(routine) {}
+  HybridRun(ao_dag_context& dag, Routine& routine) : dag_(dag), routine_(routine) {}
 
   // Everything that can be refused: 0, or a Refusal with nothing touched.
   idx prepare() {
