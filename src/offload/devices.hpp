@@ -87,7 +87,7 @@ int32_t copy(uint64_t rows, uint64_t cols, const void* from, uint64_t from_ld, H
              uint64_t size, int32_t device) API("jorv_ueaa_copy");
 int32_t read(uint64_t rows, uint64_t cols, Handle from, uint64_t from_ld, void* to, uint64_t to_ld,
              uint64_t size, int32_t device) API("jorv_ueaa_read");
-// The same, but a failure leaves the host's block as it was.
+// The same, but a failure leaves the host's block as it was, also when the data comes after all.
 int32_t read_or_keep(uint64_t rows, uint64_t cols, Handle from, uint64_t from_ld, void* to, uint64_t to_ld,
                      uint64_t size, int32_t device);
 int32_t copy_on_host(uint64_t rows, uint64_t cols, void* to, uint64_t to_ld, const void* from,

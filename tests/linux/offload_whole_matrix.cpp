@@ -157,12 +157,23 @@ TEST(OffloadWholeMatrix, RefusesOrReportsWhateverFails) {
     sweep_faults([&] {
       const std::optional<idx> info = qr.check();
       refusals += !info, lost += info == whole::card_unreachable;
-      if (info == whole::card_unreachable) EXPECT_EQ(control().processes, 0);  // nothing can come any more
       EXPECT_EQ(std::exchange(reports, {}),
                 info == whole::card_unreachable ? failure_of("DGEQRF") : Reports{});
     });
     EXPECT_GT(refusals, 20);
     EXPECT_GE(lost, 9);
+  });
+}
+
+// A result that has failed to come may still be on its way.
+TEST(OffloadWholeMatrix, LeavesNoCardThatCouldWriteLater) {
+  with_cards({}, 1, {}, [] {
+    start_cards();
+    keep_reports();
+    control().setup.fault_in = "HULBufferRead";
+    CASE(dgeqlf, 20, 10, x.matrix(20, 10), x.vector(10), WORK).check();
+    EXPECT_EQ(counters().faults, 1);
+    EXPECT_EQ(control().processes, 0);
   });
 }
 

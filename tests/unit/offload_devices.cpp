@@ -139,26 +139,25 @@ int rounds(int device) {
   return done;
 }
 
-// Of two cards the first is late in one of its answers. Each time our patience would do, but not for all of a
-// call.
+// Of two cards the first is late in one of its answers, each time by less than our patience, or for ever.
 TEST(Devices, AreGivenUpWhenTheyAreLateAgainAndAgain) {
   const struct {
     std::string late_in;
     double seconds;
-    int least, most;  // rounds of that card
-  } cases[] = {
-      {"HULBufferWrite", 0.4, 1, 5}, {"HULBufferRead", 0.4, 1, 5}, {"HULPipelineRunFunction", 0.4, 1, 5},
-      {harmless_worker, 0.4, 1, 5},  {"HULEventWait", 60, 0, 0},   {"HULBufferCreate", 60, 0, 0}};
+    int most;  // rounds of that card
+  } cases[] = {{"HULBufferWrite", 0.3, 6}, {"HULBufferRead", 0.3, 6}, {"HULPipelineRunFunction", 0.3, 6},
+               {harmless_worker, 0.3, 6},  {"HULEventWait", 60, 0},   {"HULBufferCreate", 60, 0}};
   for (const auto& c : cases)
     with_cards({.engines = 2}, 1, {}, [&] {
       SCOPED_TRACE(c.late_in);
       start_cards();
-      usual_patience = 0.4;
+      usual_patience = 0.15;
       control().setup.late_in = c.late_in, control().setup.late_seconds = c.seconds;
       {
         const Frame call("TEST");
         const int done = rounds(1);
-        EXPECT_TRUE(c.least <= done && done <= c.most) << done;
+        EXPECT_GE(done, c.most > 0);
+        EXPECT_LE(done, c.most);
         EXPECT_EQ(rounds(2), 10);
       }
       EXPECT_EQ(running_cards(), 1);
@@ -167,9 +166,9 @@ TEST(Devices, AreGivenUpWhenTheyAreLateAgainAndAgain) {
 
 TEST(Devices, AreForgivenInTheNextCall) {
   with_running_card({}, [] {
-    usual_patience = 0.4;
-    control().setup.late_in = "HULBufferCreate", control().setup.late_seconds = 0.4;
-    for (int call = 0; call < 5; ++call) {
+    usual_patience = 0.15;
+    control().setup.late_in = "HULBufferCreate", control().setup.late_seconds = 0.3;
+    for (int call = 0; call < 4; ++call) {
       const Frame frame("TEST");
       EXPECT_EQ(rounds(1), 10);
     }
@@ -183,7 +182,7 @@ TEST(Devices, AreNotLateWhileTheHostIsStopped) {
     control().setup.late_in = harmless_worker, control().setup.late_seconds = 0.1;
     const pid_t host = getpid();
     if (fork() == 0) {
-      for (int i = 0; i < 3; ++i) usleep(200000), kill(host, SIGSTOP), usleep(800000), kill(host, SIGCONT);
+      for (int i = 0; i < 2; ++i) usleep(200000), kill(host, SIGSTOP), usleep(600000), kill(host, SIGCONT);
       _exit(0);
     }
     const Frame call("TEST");

@@ -110,14 +110,16 @@ class RestOnCard {
     return offload::write(1, 1, &word, 1, buffer_.handle(), 1, sizeof word, card.device) == 0;
   }
 
-  // A task that has ended may still have answered, so the word is read once more.
+  // A task that has ended may still have answered, so the word is read once more. A plain read that has
+  // failed could still write it when this function has returned.
   bool take_turn(const BandPanel& p) const {
     if (!write_control(p.column - 1)) return false;
     const double flops = 4.0 * double(p.m) * double(p.m) * double(p.width);
     offload::TimeLeft left(card.device, card.seconds_for(flops));
     for (int32_t running = 1; running >= 0; running = offload::poll(card.device)) {
       int64_t word;
-      if (offload::read(1, 1, buffer_.handle(), 1, &word, 1, sizeof word, card.device) != 0) return false;
+      if (offload::read_or_keep(1, 1, buffer_.handle(), 1, &word, 1, sizeof word, card.device) != 0)
+        return false;
       if (word == -p.column) return true;
       if (!running || left.is_over()) return false;
       platform::yield();
