@@ -49,7 +49,8 @@ bool TimeLeft::is_over() {
   const double now = platform::seconds();
   seconds_ -= std::min(now - std::exchange(last_look_, now), longest);
   if (seconds_ >= 0) return false;
-  return (spent[device_] -= std::exchange(seconds_, 0)) > usual_patience;
+  const double late = -std::exchange(seconds_, 0);
+  return (spent[device_] += late) > usual_patience;
 }
 
 // While no call waits it sleeps longer, to leave an idle process in peace.
