@@ -148,9 +148,10 @@ Info dsytrf(char uplo, idx n, DMat a, Array<idx> ipiv, DArray work, idx lwork) {
     else ps::dsytrf_l_small(uplo, n, a, ipiv, info);
     best = 1;
   } else if (lwork != -1) {
-    idx told = min(nb, lwork / n);  // the columns for which WORK has room
+    // The host hears of panels for which its WORK has room, or of a single one. The wider ones are faster,
+    // but come upon a NaN in other columns, and INFO tells which.
+    idx told = min(nb, lwork / n);
     if (told < ilaenv(MinimumBlock, "DSYTRF", uplo, n)) told = n;
-    // Other panels come upon a NaN in other columns, and INFO tells which.
     const bool replaced = told != nb && std::isfinite(dlansy('M', uplo, n, a, {}));
     const Scratch<double> own(replaced ? n * nb : 0);
     if (!own) nb = told;
