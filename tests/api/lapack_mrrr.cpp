@@ -192,10 +192,9 @@ TEST(Representations, SolveHardMatricesAndSubsets) {
     for (const auto& [name, full] : with_extreme_scales(n)) {
       const Matrix a = banded(full, 1);
       const Values all = eigenvalues(a);
-      const bool lenient = name == "graded" || name.starts_with("glued");
       for (const Wanted& x : subsets(all)) {
         SCOPED_TRACE(testing::Message() << name << " " << n << x.range << x.il);
-        expect_represented(a, all, x, lenient ? 0x1p27 : 5000);
+        expect_represented(a, all, x, 1000);
       }
     }
 }
@@ -214,7 +213,7 @@ TEST(Representations, SolveLongChainsOfGluedMatrices) {
 
 TEST(Representations, ASmallNormAllowsNoMoreGrowth) {
   const Matrix a = 1e-128 * Tridiagonal({1, 0, 1, 1, 0, 1, 1, 0, 1}, {1, 1, 1e-7, 1, 1, 1e-7, 1, 1}).full();
-  expect_represented(a, eigenvalues(a), {'A', 1, 9}, 5000);
+  expect_represented(a, eigenvalues(a), {'A', 1, 9}, 300);
 }
 
 TEST(Representations, SmallMatricesThatWentWrong) {

@@ -1,6 +1,7 @@
 // The method of multiple relatively robust representations: dlarre makes the roots and dlarrv walks the
 // trees. No child representation is ever refused, and now and then a poor one spoils some vectors. So they
-// are measured, and a matrix that this method cannot solve is left to bisection and inverse iteration.
+// are measured. A few that are not quite orthogonal are corrected, and a matrix that this method cannot solve
+// is left to bisection and inverse iteration.
 #include <algorithm>
 
 #include "blas/blas.hpp"
