@@ -181,7 +181,7 @@ TEST(HostWithThreads, ExitsWhenACallHasEnded) {
   if (fork() == 0) {
     static std::atomic<int> begun = 0;
     std::thread([out = ends[1]] {
-      parallel(2, [=](Team) {
+      parallel(2, 1e15, [=](Team) {
         ++begun;
         usleep(5000);
         if (write(out, "x", 1) != 1) _exit(1);
@@ -196,6 +196,27 @@ TEST(HostWithThreads, ExitsWhenACallHasEnded) {
   close(ends[0]);
   wait(nullptr);
   EXPECT_EQ(ended, 2);
+}
+
+// Nor can it end well while it starts. Then it may also leave an entry in the system's shared memory, which
+// stops a later process with the same number.
+TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
+  for (int i = 0; i < 15; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      for (int k = 0; k < 20; ++k)
+        std::thread([] {
+          for (;;) multiply();
+        }).detach();
+      usleep(200 * (i % 10));
+      std::exit(7);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 7) << "status " << status << " in try " << i;
+    const std::string number = std::to_string(child) + '_' + std::to_string(getuid());
+    EXPECT_NE(access(("/dev/shm/__KMP_REGISTERED_LIB_" + number).c_str(), F_OK), 0) << "in try " << i;
+  }
 }
 
 void take_norm() {
