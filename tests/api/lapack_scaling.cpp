@@ -1,5 +1,5 @@
-// What scaling does to eigenvalues and eigenvectors. It must make small eigenvalues accurate and spoil nothing, by
-// any driver, whatever it is asked for, and on any number of threads.
+// What scaling does to eigenvalues and eigenvectors. It must make small eigenvalues accurate and spoil
+// nothing, by any driver, whatever it is asked for, and on any number of threads.
 #include "support/schur_forms.hpp"
 
 extern "C" {
@@ -120,7 +120,9 @@ TEST(Scaling, MakesSmallEigenvaluesAccurateAndSpoilsNothing) {
     if (roots.size() == 8) all_roots.insert(all_roots.end(), roots.begin(), roots.end());
   }
   cases.push_back({"many polynomials", side_by_side(polynomials), all_roots});
-  const Matrix nearly_triangular = made_of(7, 7, [](int i, int j) { return i == j ? i + 1 : i < j ? 1 : 1e-30; });
+  const Matrix nearly_triangular = made_of(7, 7, [](int i, int j) {
+    return i == j ? i + 1 : i < j ? 1 : 1e-30;
+  });
   cases.push_back({"identical systems", side_by_side(std::vector<Matrix>(3, nearly_triangular)), {}, true});
   cases.push_back({"ones", made_of(100, 100, [](int i, int j) { return i <= j + 1; })});
 
@@ -129,7 +131,8 @@ TEST(Scaling, MakesSmallEigenvaluesAccurateAndSpoilsNothing) {
       for (const bool pencil : {false, true})
         for (const char balanc : {'\0', 'N', 'P', 'S', 'B'})
           for (const char* jobs : {"NN", "VN", "NV", "VV"}) {
-            SCOPED_TRACE(testing::Message() << c.name << (pencil ? ", pencil " : ", matrix ") << (balanc ? balanc : '-') << jobs << " on " << threads);
+            SCOPED_TRACE(testing::Message() << c.name << (pencil ? ", pencil " : ", matrix ")
+                                            << (balanc ? balanc : '-') << jobs << " on " << threads);
             const Threads team(threads);
             const int n = c.a.n;
             const Solution s(c.a, identity(n), pencil, balanc, jobs);
@@ -142,6 +145,19 @@ TEST(Scaling, MakesSmallEigenvaluesAccurateAndSpoilsNothing) {
             if (c.independent && jobs[1] == 'V') EXPECT_GT(least_sine(s.vr), 1e-3);
             if (c.independent && jobs[0] == 'V') EXPECT_GT(least_sine(s.vl), 1e-3);
           }
+}
+
+TEST(Scaling, WithoutMemoryTheCallSaysWhatItCannotTell) {
+  const Matrix a = companion(graded_roots(false, 1));
+  for (const bool pencil : {false, true})
+    for (const char balanc : {'\0', 'N', 'P', 'S', 'B'})
+      for (const char* jobs : {"NN", "VN", "NV", "VV"}) {
+        const NoMemory none;
+        const bool scaled = balanc == 'S' || balanc == 'B' || (!balanc && !pencil);
+        EXPECT_EQ(Solution(a, identity(a.n), pencil, balanc, jobs).info, scaled ? -1023 : 0)
+            << pencil << balanc << jobs;
+        EXPECT_EQ(NoMemory::reports.size(), scaled ? 1 : 0);
+      }
 }
 
 }  // namespace

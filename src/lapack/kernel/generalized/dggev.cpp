@@ -43,7 +43,7 @@ struct Eigenproblem {
       before = {n, a_before, b_before};
     }
     dggbal(job, n, a, b, ilo, ihi, lscale, rscale, work);
-    unscaled.emplace(before, Pencil{n, a, b}, Balancing{job, ilo, ihi, lscale, rscale});
+    unscaled.emplace(left || right, before, Pencil{n, a, b}, Balancing{job, ilo, ihi, lscale, rscale});
     growth = unscaled->growth();
   }
 
@@ -201,7 +201,7 @@ Info dggevx(char balanc, char jobvl, char jobvr, char sense, idx n, DMat a, DMat
     abnrm = dlange('1', n, n, a, nullptr), bbnrm = dlange('1', n, n, b, nullptr);
     problem.a_range.undo(1, &abnrm), problem.b_range.undo(1, &bbnrm);
     failed = problem.iterate(work, lwork);
-    if (!failed) failed = problem.finish(work);
+    if (!failed) failed = reported("DGGEVX", problem.finish(work));
     if (failed != spoiled) break;
     problem.unscaled->restore(a, b);
   }

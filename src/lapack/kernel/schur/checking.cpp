@@ -77,7 +77,6 @@ double distance_of_pencil(const Unscaled& pencil, Eigenvalue value) {
 
 // Scaling that spoils eigenvalues spoils many of them, so a few are tried.
 Info check(Unscaled& pencil, Values values) {
-  if (pencil.refused()) return no_memory;
   if (!pencil) return 0;
   Growth* growth = pencil.growth();
   if (!growth) return no_memory;

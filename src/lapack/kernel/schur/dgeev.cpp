@@ -70,7 +70,7 @@ struct Eigenproblem {
     for (idx j = 1; j <= n && vectors(); ++j) std::copy_n(&a(1, j), n, &schur_vectors()(1, j));
   }
   Unscaled unscaled(char balanc, idx ilo, idx ihi, CArray scale) const {
-    return {{n, vectors() ? schur_vectors() : DMat{}}, {n, a}, {balanc, ilo, ihi, {}, scale}};
+    return {vectors(), {n, schur_vectors()}, {n, a}, {balanc, ilo, ihi, {}, scale}};
   }
 
   // The eigenvalues and vectors of the balanced matrix.
@@ -134,7 +134,7 @@ Info dgeev(char jobvl, char jobvr, idx n, DMat a, DArray wr, DArray wi, DMat vl,
     balance(balanc, n, a, ilo, ihi, work, true);
     Unscaled unscaled = problem.unscaled(balanc, ilo, ihi, work);
     failed = problem.solve(ilo, ihi, unscaled.growth(), work.from(n + 1), lwork - n);
-    if (!failed) failed = problem.finish(balanc, ilo, ihi, work, unscaled);
+    if (!failed) failed = reported("DGEEV ", problem.finish(balanc, ilo, ihi, work, unscaled));
     if (failed != spoiled) break;
     unscaled.restore(a);
   }
@@ -172,7 +172,7 @@ Info dgeevx(char balanc, char jobvl, char jobvr, char sense, idx n, DMat a, DArr
       dtrsna(sense, 'A', nullptr, n, a, vl, vr, rconde, rcondv, n, found, {work.p, n}, iwork);
       if (separations) range.undo(n, rcondv);
     }
-    if (!failed) failed = problem.finish(job, ilo, ihi, scale, unscaled);
+    if (!failed) failed = reported("DGEEVX", problem.finish(job, ilo, ihi, scale, unscaled));
     if (failed != spoiled) break;
     unscaled.restore(a);
   }

@@ -93,12 +93,10 @@ struct Vectors {
     multiply(op(), n, pencil.a, y, ay);
     if (pencil.b.p) multiply(op(), n, pencil.b, y, by);
     const double remains = error_of(n, value(j), y, ay, by);
-    if (begin == Apart ? !good(remains) || parallel_vectors(x, y) : !(remains < error)) return;
+    if (begin == Apart ? !good(remains) || squared_sine(n, x, y) < 1e-6 : !(remains < error)) return;
     error = remains;
     xdlacpy('A', n, x.count, y.columns, x.columns);
   }
-
-  bool parallel_vectors(Parts x, Parts y) const { return squared_sine(n, x, y) < 1e-6; }
 
   // Whether another eigenvalue that is the same, but for rounding errors, has this vector too.
   bool is_double(idx j) const {
@@ -108,7 +106,8 @@ struct Vectors {
       if (k == j || values.columns(k) != values.columns(j)) continue;
       const double beta = values.beta.p ? values.beta(k) : 1;
       const Complex w(values.re(k), side == Left ? -values.im(k) : values.im(k));
-      if (magnitude(own.beta * w - beta * own.w) <= close * beta && parallel_vectors(vector(j), vector(k)))
+      if (magnitude(own.beta * w - beta * own.w) <= close * beta &&
+          squared_sine(n, vector(j), vector(k)) < 1e-8)
         return true;
     }
     return false;
@@ -118,14 +117,14 @@ struct Vectors {
 }  // namespace
 
 Info mend(const Unscaled& pencil, Side side, Values values, DMat v) {
-  if (pencil.refused()) return no_memory;
   if (!pencil) return 0;
+  if (!pencil.a.p) return pencil.without_memory();
   const idx n = pencil.n;
   const Vectors vectors{pencil, side, values, v};
   vectors.scale();
   const Scratch<double> errors(values.count);
   const Scratch<idx> bad(values.count);
-  if (!errors || !bad || !vectors.measure(errors.get())) return no_memory;
+  if (!errors || !bad || !vectors.measure(errors.get())) return pencil.without_memory();
 
   // The list is complete before anybody mends a vector, which then no longer shows as bad.
   idx count = 0;
@@ -153,10 +152,15 @@ Info mend(const Unscaled& pencil, Side side, Values values, DMat v) {
   for (idx k = 0; k < count; ++k) worst = max(worst, errors.get()[bad.get()[k] - 1]);
   if (worst > most_error * double(n) * eps) return spoiled;
   idx doubles = 0;
-  for (idx k = 0; k < count; ++k)
-    if (vectors.is_double(bad.get()[k])) bad.get()[doubles++] = bad.get()[k];
+  for (idx j = 1; j <= values.count; j += values.columns(j))
+    if (vectors.is_double(j)) bad.get()[doubles++] = j;
   if (doubles > 0) find_again(doubles, {Vectors::Apart});
   return 0;
+}
+
+Info reported(std::string_view driver, Info result) {
+  if (result == no_memory) serv::report(serv::xerbla, driver, serv::not_enough_memory);
+  return result;
 }
 
 }  // namespace lapack::schur

@@ -1,5 +1,5 @@
 // What scaling has spoiled is found, mended, or reported. Both answer 0, `spoiled` if the eigenvalues are
-// wrong, or `no_memory` if there was none to tell.
+// wrong, or `no_memory` where that was refused and nobody can tell.
 #pragma once
 
 #include "lapack/kernel/schur/unscaled.hpp"
@@ -15,5 +15,8 @@ Info mend(const Unscaled& pencil, Side side, Values values, DMat v);
 
 // For drivers that find no vectors.
 Info check(Unscaled& pencil, Values values);
+
+// Passes a driver's result on, and lets the host hear of refused memory.
+Info reported(std::string_view driver, Info result);
 
 }  // namespace lapack::schur

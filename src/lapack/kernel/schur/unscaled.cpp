@@ -17,7 +17,7 @@ struct Extremes {
 
 }  // namespace
 
-Unscaled::Unscaled(Pencil before, Pencil balanced, Balancing balancing)
+Unscaled::Unscaled(bool vectors, Pencil before, Pencil balanced, Balancing balancing)
     : n(balanced.n), balancing(balancing) {
   const auto [job, ilo, ihi, left, right] = balancing;
   if (!is_any(job, "SB") || ihi <= ilo) return;
@@ -29,30 +29,31 @@ Unscaled::Unscaled(Pencil before, Pencil balanced, Balancing balancing)
   };
   const Extremes r = extremes(right), l = left.p ? extremes(left) : Extremes{1 / r.most, 1 / r.least};
   const double least = l.least * r.least, most = l.most * r.most;
-  // An error of the balanced pencil grows by 1 / l, and its vector may shrink by r.
-  const auto harmful = [&](double harmless) {
-    return balanced_a_norm > harmless * least * a_norm || balanced_b_norm > harmless * least * b_norm;
+  // An error of the balanced pencil grows by 1 / l, and its vector may shrink by r. Without vectors to
+  // magnify errors, only large factors do harm.
+  const double grave = Growth::harmless * double(n), harmless = vectors ? 16 : grave;
+  const auto exceed = [&](double limit) {
+    return balanced_a_norm > limit * least * a_norm || balanced_b_norm > limit * least * b_norm;
   };
-  if (before.a.p) {
-    constexpr double harmless = 16;
-    if (most <= harmless * least) return;
+  doubtful_ = most > harmless * least, grave_ = most > grave * least;
+  if (vectors && before.a.p && doubtful_) {
     const auto norm = [&](CMat x) { return x.p ? dlange('F', n, n, x, nullptr) : 0; };
     a_norm = norm(before.a), b_norm = norm(before.b);
     balanced_a_norm = norm(balanced.a), balanced_b_norm = norm(balanced.b);
-    if (harmful(harmless)) keep(before);
-    return;
+    doubtful_ = exceed(harmless), grave_ = exceed(grave);
+    if (doubtful_) keep(before);
   }
+  if (vectors || !doubtful_) return;
 
-  // Without vectors to magnify errors, only large factors do harm. Beyond 2^500 entries may have been lost to
-  // underflow, so that there is no way back.
-  const double harmless = Growth::harmless * double(n);
-  if (most <= harmless * least || least < 0x1p-500 || !keep(balanced)) return;
+  // Some entries may have been lost to underflow, so that there is no way back.
+  if (least < 0x1p-500) doubtful_ = false;
+  if (!doubtful_ || !keep(balanced)) return;
   const auto norm = [&](CMat x) { return x.p ? blas::dnrm2(n * n, x.down(1, 1)) : 0; };
   balanced_a_norm = norm(a), balanced_b_norm = norm(b);
   scale_back();
   a_norm = norm(a), b_norm = norm(b);
-  if (harmful(harmless)) growth_.emplace(ilo, ihi, left, right, balanced_a_norm, balanced_b_norm);
-  else a = b = {}, memory_.reset();
+  doubtful_ = exceed(harmless);
+  if (doubtful_) growth_.emplace(ilo, ihi, left, right, balanced_a_norm, balanced_b_norm);
 }
 
 bool Unscaled::keep(Pencil pencil) {

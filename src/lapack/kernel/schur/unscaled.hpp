@@ -31,12 +31,13 @@ struct Balancing {
 
 class Unscaled {
  public:
-  // Drivers that find no vectors have no copy `before`: there the balanced pencil is scaled back.
-  Unscaled(Pencil before, Pencil balanced, Balancing balancing);
+  // Drivers that find vectors keep a copy `before`. For others the balanced pencil is scaled back.
+  Unscaled(bool vectors, Pencil before, Pencil balanced, Balancing balancing);
 
-  // The pencil, if scaling can have done harm, or nothing. `refused` says that there was no memory for it.
-  explicit operator bool() const { return a.p != nullptr; }
-  bool refused() const { return memory_ && !*memory_; }
+  // Whether scaling can have done harm.
+  explicit operator bool() const { return doubtful_; }
+  // The answer where memory is refused: 0 if the harm is small at worst.
+  Info without_memory() const { return grave_ ? no_memory : 0; }
 
   // Gives the pencil back to the driver.
   void restore(DMat to_a, DMat to_b = {}) const;
@@ -44,6 +45,7 @@ class Unscaled {
   // What a driver that finds no vectors must fill, if anything.
   Growth* growth() { return growth_ && *growth_ ? &*growth_ : nullptr; }
 
+  // Without memory A is null.
   const idx n;
   const Balancing balancing;
   DMat a{}, b{};
@@ -53,6 +55,7 @@ class Unscaled {
   bool keep(Pencil pencil);
   void scale_back() const;
 
+  bool doubtful_ = false, grave_ = false;
   std::optional<Scratch<double>> memory_;
   std::optional<Growth> growth_;
 };
