@@ -148,9 +148,17 @@ Info mend(const Unscaled& pencil, Side side, Values values, DMat v) {
     });
   };
   find_again(count, {Vectors::FromVector, Vectors::Anew});
+  // Scaling that spoils eigenvalues spoils many of them. A few large errors are those of single sensitive
+  // ones, and solving without scaling would lose all that are small.
   double worst = 0;
-  for (idx k = 0; k < count; ++k) worst = max(worst, errors.get()[bad.get()[k] - 1]);
-  if (worst > most_error * double(n) * eps) return spoiled;
+  idx wrong = 0;
+  for (idx k = 0; k < count; ++k) {
+    const double error = errors.get()[bad.get()[k] - 1] / (double(n) * eps);
+    worst = max(worst, error);
+    wrong += error > most_error;
+  }
+  if (worst > 10 * most_error || wrong > 3) return spoiled;
+
   idx doubles = 0;
   for (idx j = 1; j <= values.count; j += values.columns(j))
     if (vectors.is_double(j)) bad.get()[doubles++] = j;
