@@ -93,8 +93,10 @@ Info check(Unscaled& pencil, Values values) {
     if (!(own.growth <= Growth::harmless * double(pencil.n))) suspects[count++] = own;
   }
   if (count == 0) return 0;
-  // Those with the largest growth are often so sensitive that any value suits them.
-  const auto less = [](const Suspect& x, const Suspect& y) { return x.growth < y.growth; };
+  // Of a pencil one is tested. Those with the largest growth are often so sensitive that any value suits
+  // them, and a complex one takes eight times as long.
+  const auto rank = [](const Suspect& x) { return x.growth * (x.value.w.im == 0 ? 1 : 100); };
+  const auto less = [&](const Suspect& x, const Suspect& y) { return rank(x) < rank(y); };
   const double distance =
       pencil.b.p ? distance_of_pencil(pencil, std::min_element(suspects, suspects + count, less)->value)
                  : largest_distance(pencil, suspects, count);
