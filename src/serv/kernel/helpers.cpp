@@ -96,7 +96,7 @@ void Helpers::once(double work, const Job& job) {
       for (idx part = 0; part < parts; ++part) take(part);
     if (!helps) return;
     helpers.done_.ring();
-    helpers.done_.wait(all(Done), help_others);
+    helpers.done_.wait(all(Done), help_others, Bell::Short);
   });
 }
 
