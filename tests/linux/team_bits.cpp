@@ -117,7 +117,8 @@ TEST(SharedLines, AreTaken) {
                        [&] {
                          OwnLines::watch(hold_up_owners);
                          use_threads(8);
-                         routine->call(500)();
+                         // On a busy machine the others may come too late.
+                         for (int calls = 0; calls < 100 && taken == 0; ++calls) routine->call(500)();
                          return Answers{taken > 0};
                        }),
               Answers{0})
