@@ -79,7 +79,7 @@ struct BlockedProduct : PackedProduct<Format> {
     const idx m = rows.end(), n = columns.end(), strip = b_strip(g);
     const idx depth = min(g.k - l, block.k), padded = round_up(depth, kr);
     const bool a_in_place = a_stays(g) && block.m == mr, b_in_place = b_stays(g);
-    const bool b_by_tiles = tiles_pack_b(g);
+    const bool b_by_tiles = tiles_pack_b(g) && rows.n >= mr;  // only a tile of full height does that
     double* const b_area = work + (g.a.packed ? 0 : block.m * round_up(block.k, kr));
     // `again`: the copy is there from an earlier turn.
     const auto block_of_a = [&](idx i, idx height, bool again) INLINED -> Operand {
