@@ -68,7 +68,7 @@ bool tell(const char* what, double seconds, Numbers got, const Numbers& wanted, 
 }
 
 void tell_speed(double flops, double seconds, double limit) {
-  std::printf("   %.0f GFLOP/s, %.0f %% of what the processor can do\n", flops / seconds / 1e9,
+  std::printf("   %.0f GFLOP/s, %.0f %% of what all cores did on registers alone\n", flops / seconds / 1e9,
               100 * flops / seconds / limit);
 }
 

@@ -217,6 +217,7 @@ TEST(Settings, RanksShareTheCores) {
   };
   const auto threads = [] { return Answers{serv::get_max_threads()}; };
   const int cores = in_child({}, [] { return Answers{std::max(serv::cores().physical, 1)}; }).at(0);
+  const int own = std::min(cores, omp_get_max_threads());  // the process may have fewer
   check({
       {node("1", "1"), threads, {cores}},
       {node("1000000", "1"), threads, {1}},
@@ -227,7 +228,7 @@ TEST(Settings, RanksShareTheCores) {
          return e;
        }(),
        threads,
-       {platform::windows ? std::min(cores, 2) : cores}},  // a fork's OpenMP runtime has read it before
+       {platform::windows ? std::min(own, 2) : own}},  // a fork's OpenMP runtime has read it before
       {node("1", "0"), threads, {1}},
       {node("1", "5"), threads, {1}},
       {node("1", "0"),
@@ -237,7 +238,7 @@ TEST(Settings, RanksShareTheCores) {
          serv::mpi_safe(2);
          return Answers{safe, serv::get_max_threads()};
        },
-       {std::min(cores, omp_get_max_threads()), 1}},
+       {own, 1}},
   });
 }
 
