@@ -62,6 +62,8 @@ void call_at_thread_end(void (*run)()) {
 bool thread_is_ending() { return false; }
 void end_threads() {}  // at exit the system has ended the others already
 
+// The system counts ticks of 16 ms, too long for what asks here.
+ProcessorTime processor_time() { return {0, 0}; }
 double seconds() {
   LARGE_INTEGER now, each_second;
   QueryPerformanceCounter(&now);
