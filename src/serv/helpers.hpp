@@ -99,7 +99,7 @@ class Helpers {
   static void gather(idx parts, double work, void (*lead)(void* body, Helpers&), void* body);
   static void once(double work, const Job& job);
   template <class Call, class Run>
-  static void in_region(const Call& call, const Job& first, Run run);
+  static void in_region(const Call& call, double work, const Job& first, Run run);
   void help(Team self);
   void run(const Job& job);
   void take(idx part, Round round);

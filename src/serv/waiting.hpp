@@ -32,14 +32,26 @@ class Bell {
  public:
   template <class Ready>
   void wait(Ready ready) {
+    wait(ready, [] { return false; });
+  }
+  // help() does some other work meanwhile, and is false when there is none.
+  template <class Ready, class Help>
+  void wait(Ready ready, Help help) {
     if (ready()) return;
-    const Ticks start = ticks();
-    if (!soon(ready, 40000)) {
-      ++sleepers_;
-      const Ticks asleep = ticks();
-      for (std::int32_t rung; rung = rung_, !ready();) platform::sleep_on(rung_, rung);
-      slept += ticks() - asleep;
-      --sleepers_;
+    Ticks start = ticks();
+    for (int idle = 0; !soon(ready, 100);) {
+      const Ticks before = ticks();
+      if (help()) {
+        waited += before - start;
+        start = ticks(), idle = 0;
+      } else if (++idle > 400) {
+        ++sleepers_;
+        const Ticks asleep = ticks();
+        const std::int32_t rung = rung_;
+        if (!ready()) platform::sleep_on(rung_, rung);
+        slept += ticks() - asleep;
+        --sleepers_;
+      }
     }
     waited += ticks() - start;
   }

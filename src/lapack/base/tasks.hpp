@@ -2,6 +2,7 @@
 // One part alone can empty it, so it doesn't matter how many threads there are.
 #pragma once
 
+#include "serv/shared_lines.hpp"
 #include "serv/waiting.hpp"
 
 namespace lapack {
@@ -22,7 +23,7 @@ class Tasks {
       lock_.ring();
       if (had_one) change_.ring();
       if (found == None) return;
-      if (found == NotYet) change_.wait([&] { return done_ != seen || stopped_; });
+      if (found == NotYet) change_.wait([&] { return done_ != seen || stopped_; }, help_others);
       else if (!run(task)) stop();
       had_one = found == Claimed;
     }

@@ -59,13 +59,15 @@ bool worth_waking(Ticks saving, Ticks now) {
 // helpers got, and if that is too little, calls have fewer for a while.
 class Processors {
  public:
-  // How many threads get one, before a region.
-  static idx given(idx usable, Ticks now) {
+  // How many threads get one, before a region. Where none gets it all, it is best to share them, but only for
+  // calls that save much more than the time for which a thread may lose its processor.
+  static idx given(idx usable, Ticks saving, Ticks now) {
     look(now);
-    return left(until_, now, Pause) > 0 ? min<idx>(given_, usable) : usable;
+    const idx n = left(until_, now, Pause) > 0 ? given_.load() : All;
+    return n == 1 && saving > 15 * Millisecond ? usable : min(n, usable);
   }
   // After it.
-  static void had(idx helpers, Ticks time) { last_.helpers = min(last_.helpers, time < Awake ? helpers : 0); }
+  static void had(idx helpers) { last_.helpers = min(last_.helpers, helpers); }
 
  private:
   static constexpr Ticks Often = 150 * Millisecond, Pause = 2000 * Millisecond;
@@ -85,9 +87,9 @@ class Processors {
                  wanted = time * double(before.helpers) - slept;
     if (helped <= 0 || helped > wanted - 0.5 * time) return;
     const bool limited = left(until_, now, Pause) > 0;
-    if (limited && given_ == All) return;
-    // Where fewer threads get no more of a processor each, all are busy, and it is best to share them.
-    given_ = limited && helped < 0.6 * wanted ? All : max(1, static_cast<idx>((own + helped) / time + 0.7));
+    if (limited && given_ == 1) return;
+    // Fewer threads may get no more of a processor each: then all are busy.
+    given_ = limited && helped < 0.6 * wanted ? 1 : max(1, static_cast<idx>((own + helped) / time + 0.7));
     until_ = now + Pause;
   }
 
@@ -144,14 +146,14 @@ Call::Call(idx parts, double work) {
   const Ticks now = ticks();
   if (Debt::at(now) > saving_ || !worth_waking(saving_, now)) return;
   const idx usable = platform::usable_processors();
-  threads = max(1, usable > 0 ? min(parts, Processors::given(usable, now) / sharing) : parts);
+  threads = max(1, usable > 0 ? min(parts, Processors::given(usable, saving_, now) / sharing) : parts);
 }
 Call::~Call() {
   if (counted_) --calls;
 }
 
 void Call::ended(Ticks worked, Ticks idle, idx helpers) const {
-  Processors::had(helpers, worked + idle);
+  Processors::had(helpers);
   // A helper saves about as long as this thread works. Not if it came late and this thread did its part
   // too: so the estimate is a limit.
   Debt::add(idle - min(helpers * worked, 2 * saving_), ticks());

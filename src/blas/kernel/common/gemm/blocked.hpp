@@ -1,6 +1,7 @@
 // The packed matrix product: blocks of op(A) and op(B) are copied into panels and multiplied tile by tile.
 #pragma once
 
+#include "blas/kernel/common/gemm/in_passes.hpp"
 #include "blas/kernel/common/gemm/operands.hpp"
 #include "blas/kernel/common/gemm/packed.hpp"
 #include "serv/services.hpp"
@@ -71,10 +72,11 @@ struct BlockedProduct : PackedProduct<Format> {
     return {rows, columns, depth};
   }
 
-  // One block of the depth, from step l on. `work` holds a block of A and one of B.
-  INLINE static void multiply_steps(const BlockedCall& g, Blocks block, idx l, const IntoC& into,
-                                    double* work) {
-    const idx m = g.m, n = g.n, strip = b_strip(g);
+  // Some rows and columns over one block of the depth, from step l on. `work` holds a block of A and one of
+  // B. `has_a`, `has_b`: it does so from an earlier turn.
+  INLINE static void multiply_steps(const BlockedCall& g, Blocks block, idx l, Span rows, Span columns,
+                                    bool has_a, bool has_b, const IntoC& into, double* work) {
+    const idx m = rows.end(), n = columns.end(), strip = b_strip(g);
     const idx depth = min(g.k - l, block.k), padded = round_up(depth, kr);
     const bool a_in_place = a_stays(g) && block.m == mr, b_in_place = b_stays(g);
     const bool b_by_tiles = tiles_pack_b(g);
@@ -95,29 +97,31 @@ struct BlockedProduct : PackedProduct<Format> {
     };
     // Up to `most` of an operand's lines from `line` on, or else those that begin the next block of the
     // depth. A small operand is in the caches anyway.
-    const auto upcoming = [&](const Factor& x, idx line, idx lines, idx most) INLINED -> Upcoming {
-      if (x.packed || lines * g.k < 1 << 15 || (line >= lines && l + depth == g.k)) return {};
-      if (line >= lines) return {x.lines.from(0, l + depth), min(lines, most)};
-      return {x.lines.from(line, l), min(lines - line, most)};
+    const auto upcoming = [&](const Factor& x, idx line, Span lines, idx most) INLINED -> Upcoming {
+      const idx end = lines.end();
+      if (x.packed || end * g.k < 1 << 15 || (line >= end && l + depth == g.k)) return {};
+      if (line >= end) return {x.lines.from(lines.from, l + depth), min(lines.n, most)};
+      return {x.lines.from(line, l), min(end - line, most)};
     };
 
-    for (idx left = 0; left < n; left += block.n)
-      for (idx i = 0; i < m; i += block.m) {
+    for (idx left = columns.from; left < n; left += block.n)
+      for (idx i = rows.from; i < m; i += block.m) {
         const idx right = min(n, left + block.n), height = min(m - i, block.m);
-        const Operand a = block_of_a(i, height, left > 0 && m <= block.m);
-        Upcoming next_a = right == n ? upcoming(g.a, i + height, m, block.m) : Upcoming{}, nothing;
+        const bool met = has_b || i > rows.from;
+        const Operand a = block_of_a(i, height, has_a || (left > columns.from && g.m <= block.m));
+        Upcoming next_a = right == n ? upcoming(g.a, i + height, rows, block.m) : Upcoming{}, nothing;
         // The last columns have twice as many tiles as it takes to ask for the next block of A.
         const idx last = max(left, round_down(right - mr * nr / 4, nr));
         for (idx j = left, width; j < right; j += width) {
           // The first rows meet B strip by strip, each straight after it was packed.
-          const bool fresh = i == 0 && !few_columns(g);
+          const bool fresh = !met && !few_columns(g);
           width = min(right - j, fresh || b_in_place ? strip : j < last ? last - j : block.n);
-          const Operand b = strip_of_b(j, width, b_area + (j - left) * padded, i > 0);
+          const Operand b = strip_of_b(j, width, b_area + (j - left) * padded, met);
           // Steps that are read in place share their lines of the cache with the next panels. Narrow panels
           // that are packed come eight lines at a time.
           const idx skip = (b_in_place || b_by_tiles) && g.b.lines.across ? 12 : 0;
           const bool asks = fresh && (b_in_place || j % 8 < strip);
-          Upcoming next_b = asks ? upcoming(g.b, j + width + skip, n, strip) : Upcoming{};
+          Upcoming next_b = asks ? upcoming(g.b, j + width + skip, columns, strip) : Upcoming{};
           Kernel::multiply(height, width, padded, a, b, into, g.c.from(i + 1, j + 1), next_b,
                            j + width > last ? next_a : nothing);
         }
@@ -125,7 +129,33 @@ struct BlockedProduct : PackedProduct<Format> {
   }
   static void multiply_blocks(const BlockedCall& g, Blocks block, double* work) {
     IntoC into = g.into;
-    for (idx l = 0; l < g.k; l += block.k, into.beta = 1) multiply_steps(g, block, l, into, work);
+    for (idx l = 0; l < g.k; l += block.k, into.beta = 1)
+      multiply_steps(g, block, l, {0, g.m}, {0, g.n}, false, false, into, work);
+  }
+
+  // A pass takes a block of the depth and one of the columns. Where one block of A holds all rows, the
+  // columns are shared, else the rows.
+  struct Sharing {
+    const BlockedCall& g;
+    const Blocks block;
+    const bool by_columns = g.m <= block.m;
+    const idx strips = by_columns ? 1 : pieces(g.n, block.n);
+
+    Passes passes(idx size) const {
+      return {by_columns ? g.n : g.m, by_columns ? block.n : block.m, strips * pieces(g.k, block.k),
+              double(g.m) * double(g.n) * double(block.k) / strips, 8 * std::uint64_t(size)};
+    }
+    void multiply_lines(idx pass, Span lines, bool first, double* work) const {
+      const idx l = pass / strips * block.k, left = pass % strips * block.n;
+      IntoC into = g.into;
+      if (l > 0) into.beta = 1;
+      if (by_columns) multiply_steps(g, block, l, {0, g.m}, lines, !first, false, into, work);
+      else multiply_steps(g, block, l, lines, {left, min(g.n - left, block.n)}, false, !first, into, work);
+    }
+  };
+
+  [[gnu::noinline]] static void multiply_shared(const Sharing& product, idx size, double* work) {
+    InPasses(product, product.passes(size)).multiply_all(work);
   }
 
   // Each `depth` steps have a sum of their own. False, after one report and with C as it was, when there is
@@ -137,7 +167,8 @@ struct BlockedProduct : PackedProduct<Format> {
     alignas(64) double corner[corner_size];
     double* const work = size <= corner_size ? corner : static_cast<double*>(serv::allocate(8 * size, 128));
     if (work != corner && serv::check_ptr(work, "xgemm")) return false;
-    multiply_blocks(g, block, work);
+    if (worth_sharing(g.m, g.n, g.k)) multiply_shared({g, block}, size, work);
+    else multiply_blocks(g, block, work);
     if (work != corner) serv::deallocate(work);
     return true;
   }

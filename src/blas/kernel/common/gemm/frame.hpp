@@ -3,6 +3,7 @@
 #pragma once
 
 #include "blas/drivers.hpp"
+#include "blas/kernel/common/gemm/in_passes.hpp"
 #include "blas/kernel/common/gemm/unblocked.hpp"
 #include "blas/kernel/kernels.hpp"
 #include "serv/services.hpp"
@@ -60,45 +61,88 @@ INLINE bool streamed(const GemmCall& g, const Cuts& cut, Rest rest) {
   return true;
 }
 
-// Runs the tiles over the first `rows` rows of a product, block by block; rest(block) adds the other rows.
-// Only A is packed. False, after one report under `name` and with C as it was, when there is no work memory.
+// The tiles over the first `rows` rows of a product, block by block; rest(block) adds the other rows. Only A
+// is packed.
 template <class Rest>
-INLINE bool tiled(const GemmCall& g, const blas::GemmTiles& tiles, const Cuts& cut, const char* name,
-                  Rest rest) {
-  if (tiles.streams && streamed(g, cut, rest)) return true;
-  // Half a megabyte of A stays in the second cache. So does a strip of C between its scaling and its tiles,
-  // and a strip of B between the tiles and the rest. With one strip only, the time goes into reading A, and
+struct TiledProduct {
+  // A strip of C stays in the second cache between its scaling and its tiles, and a strip of B between the
+  // tiles and the rest.
+  static constexpr idx strip = 32;
+
+  const GemmCall& g;
+  const blas::GemmTiles& tiles;
+  const Rest& rest;
+  const idx rows, depth, last;      // `last`: the steps that come first
+  const idx mb = height(tiles.mr);  // of a block of A
+
+  // Half a megabyte of A stays in the second cache. With one strip only, the time goes into reading A, and
   // the cache is wanted for the rows that come next.
-  constexpr idx strip = 32, on_stack = 256;
-  const idx packed_most = g.n > strip ? 1 << 16 : 1 << 14;
-  const idx rows = g.m - g.m % cut.rows, depth = min(g.k, cut.depth);
-  idx mb = round_up(rows, tiles.mr);
-  if (mb * depth > packed_most) mb = max(round_down(packed_most / depth, tiles.mr), tiles.mr);
-  mb = min(mb, round_down(2048, tiles.mr));
+  idx height(idx mr) const {
+    const idx packed_most = g.n > strip ? 1 << 16 : 1 << 14;
+    idx mb = round_up(rows, mr);
+    if (mb * depth > packed_most) mb = max(round_down(packed_most / depth, mr), mr);
+    return min(mb, round_down(2048, mr));
+  }
 
-  alignas(64) double corner[on_stack];
-  const bool small = mb * depth <= on_stack;
-  double* const packed = small ? corner : static_cast<double*>(serv::allocate(8 * mb * depth, 128));
-  if (!packed) return !serv::check_ptr(packed, name);
-
-  const idx last = steps_ahead(g.k, cut);
-  for (idx done = 0; done < g.k;) {
-    const GemmCall block =
-        done < last ? g.steps(g.k - last, last) : g.steps(done - last, min(g.k - done, depth));
-    idx i = 0;
+  // Some rows and columns over a block of the depth, which comes after `done` steps. `has_a`: the copy is
+  // there from an earlier turn.
+  INLINE void multiply(idx done, const GemmCall& block, Span some, Span columns, bool has_a,
+                       double* packed) const {
+    idx i = some.from;
     do {
-      const idx height = min(rows - i, mb), left = i + height == rows ? g.m - rows : 0;
-      tiles.pack(block.rows(i, height), packed);
-      for (idx j = 0; j < g.n; j += strip) {
-        const GemmCall part = block.columns(j, min(g.n - j, strip));
+      const idx height = min(some.end() - i, mb), left = i + height == rows ? g.m - rows : 0;
+      if (!has_a) tiles.pack(block.rows(i, height), packed);
+      for (idx j = columns.from; j < columns.end(); j += strip) {
+        const GemmCall part = block.columns(j, min(columns.end() - j, strip));
         if (done == 0) apply_beta(part.rows(i, height + left));
         if (height > 0) tiles.add(part.rows(i, height), packed, j + strip >= g.n && i + height < rows);
         if (left > 0) rest(part.rows(rows, left));
       }
       i += height;
-    } while (i < rows);
-    done += block.k;
+    } while (i < some.end());
   }
+  INLINE GemmCall block_after(idx done) const {
+    return done < last ? g.steps(g.k - last, last) : g.steps(done - last, min(g.k - done, depth));
+  }
+  INLINE void multiply_all(double* packed) const {
+    for (idx done = 0; done < g.k;) {
+      const GemmCall block = block_after(done);
+      multiply(done, block, {0, rows}, {0, g.n}, false, packed);
+      done += block.k;
+    }
+  }
+
+  // Where one block of A holds all rows, the columns are shared, else the rows.
+  bool by_columns() const { return rows <= mb; }
+  Passes passes() const {
+    return {by_columns() ? g.n : rows, by_columns() ? strip : mb, (last > 0) + pieces(g.k - last, depth),
+            double(g.m) * double(g.n) * double(depth), 8 * std::uint64_t(mb) * depth};
+  }
+  void multiply_lines(idx pass, Span lines, bool first, double* packed) const {
+    const idx done = pass == 0 ? 0 : pass * depth - (last > 0 ? depth - last : 0);
+    if (by_columns()) multiply(done, block_after(done), {0, rows}, lines, !first, packed);
+    else multiply(done, block_after(done), lines, {0, g.n}, false, packed);
+  }
+  [[gnu::noinline]] void multiply_shared(double* packed) const {
+    InPasses(*this, passes()).multiply_all(packed);
+  }
+};
+
+// False, after one report under `name` and with C as it was, when there is no work memory.
+template <class Rest>
+INLINE bool tiled(const GemmCall& g, const blas::GemmTiles& tiles, const Cuts& cut, const char* name,
+                  Rest rest) {
+  if (tiles.streams && streamed(g, cut, rest)) return true;
+  const TiledProduct<Rest> product{
+      g, tiles, rest, g.m - g.m % cut.rows, min(g.k, cut.depth), steps_ahead(g.k, cut)};
+  constexpr idx on_stack = 256;
+  alignas(64) double corner[on_stack];
+  const idx size = product.mb * product.depth;
+  const bool small = size <= on_stack;
+  double* const packed = small ? corner : static_cast<double*>(serv::allocate(8 * size, 128));
+  if (!packed) return !serv::check_ptr(packed, name);
+  if (worth_sharing(g.m, g.n, g.k)) product.multiply_shared(packed);
+  else product.multiply_all(packed);
   if (!small) serv::deallocate(packed);
   return true;
 }
