@@ -48,14 +48,30 @@ class Mutex {
   void* state_[6]{};
 };
 
-// Has `run` called when this thread ends; it is the same function for all threads. This takes no lock of the
-// dynamic loader, as the destructor of a thread_local object would.
+// Has `run` called when this thread ends, once, however often it is asked for; there are three such functions
+// at most. This takes no lock of the dynamic loader, as the destructor of a thread_local object would.
 void call_at_thread_end(void (*run)());
 // Whether this thread is past the point where the OpenMP runtime may have forgotten it, while destructors of
 // the host's thread-specific data still run. Then no function of that runtime may be called.
 bool thread_is_ending();
 // From now on that holds for every thread: the process exits, and the runtime ends before its threads do.
+// Waits for those that ask it something.
 void end_threads();
+
+// Stands around all that is asked of the OpenMP runtime, and around regions. The first one starts the
+// runtime, which gives each thread that it meets all processors. Here a thread keeps those that it had.
+class Openmp {
+ public:
+  Openmp();
+  ~Openmp();
+  explicit operator bool() const { return runs_; }  // if not, nothing may be asked
+  Openmp(const Openmp&) = delete;
+  Openmp& operator=(const Openmp&) = delete;
+
+ private:
+  [[maybe_unused]] bool former_;
+  bool runs_;
+};
 
 // --- processors ---
 struct Cores {

@@ -198,6 +198,27 @@ TEST(HostWithThreads, ExitsWhenACallHasEnded) {
   EXPECT_EQ(ended, 2);
 }
 
+// Nor can it end well while it starts. Then it may also leave an entry in the system's shared memory, which
+// stops a later process with the same number.
+TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
+  for (int i = 0; i < 15; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      for (int k = 0; k < 20; ++k)
+        std::thread([] {
+          for (;;) multiply();
+        }).detach();
+      usleep(200 * (i % 10));
+      std::exit(7);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 7) << "status " << status << " in try " << i;
+    const std::string number = std::to_string(child) + '_' + std::to_string(getuid());
+    EXPECT_NE(access(("/dev/shm/__KMP_REGISTERED_LIB_" + number).c_str(), F_OK), 0) << "in try " << i;
+  }
+}
+
 void take_norm() {
   constexpr idx m = 8, n = 128;
   static constexpr double a[m * n]{};

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "platform/linux/processors.hpp"
 #include "serv/services.hpp"
@@ -87,10 +88,16 @@ TEST(Linux, QuotaOfProcessorTime) {
   }
 }
 
+cpu_set_t own_processors() {
+  cpu_set_t own;
+  sched_getaffinity(0, sizeof own, &own);
+  return own;
+}
+
 // Leaves this thread so many of its processors, the last ones.
 void keep_processors(int count) {
-  cpu_set_t own, last;
-  sched_getaffinity(0, sizeof own, &own);
+  const cpu_set_t own = own_processors();
+  cpu_set_t last;
   CPU_ZERO(&last);
   for (int i = CPU_SETSIZE - 1; i >= 0 && count > 0; --i)
     if (CPU_ISSET(i, &own)) CPU_SET(i, &last), --count;
@@ -111,12 +118,35 @@ TEST(Linux, UsableProcessors) {
   EXPECT_EQ(on(2).at(0), std::min({2, all, quota}));
 }
 
+// The OpenMP runtime gives each thread that it meets, and a forked process, the processors on which it was
+// started itself.
+TEST(Linux, PinnedThreadsStayWhereTheyAre) {
+  const auto start_it_pinned = [] {
+    const cpu_set_t all = own_processors();
+    Answers stays;
+    std::thread([&] {
+      keep_processors(1);
+      const cpu_set_t one = own_processors();
+      const auto use = [&] {
+        serv::get_max_threads();
+        const cpu_set_t now = own_processors();
+        return Answers{CPU_EQUAL(&one, &now)};
+      };
+      stays = use();
+      stays.push_back(in_child({}, use).at(0));
+    }).join();
+    stays.push_back(omp_get_num_procs() == CPU_COUNT(&all));  // the others can still have helpers
+    return stays;
+  };
+  EXPECT_EQ(in_child({}, start_it_pinned), (Answers{1, 1, 1}));
+}
+
 // In a container no others are allowed, and the first one may have any number.
 TEST(Linux, VisitsTheThreadsOwnProcessors) {
   const auto visits_its_own = [] {
     keep_processors(2);
-    cpu_set_t own, visited;
-    sched_getaffinity(0, sizeof own, &own);
+    const cpu_set_t own = own_processors();
+    cpu_set_t visited;
     CPU_ZERO(&visited);
     platform::on_each_processor([](void* set) { CPU_SET(sched_getcpu(), static_cast<cpu_set_t*>(set)); },
                                 &visited);

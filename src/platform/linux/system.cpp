@@ -52,37 +52,6 @@ void Mutex::lock() { pthread_mutex_lock(reinterpret_cast<pthread_mutex_t*>(state
 bool Mutex::try_lock() { return pthread_mutex_trylock(reinterpret_cast<pthread_mutex_t*>(state_)) == 0; }
 void Mutex::unlock() { pthread_mutex_unlock(reinterpret_cast<pthread_mutex_t*>(state_)); }
 
-// Destructors run in the order in which their keys were made. Made at the load, this one comes before that of
-// the OpenMP runtime, unless the host had started that earlier.
-static pthread_key_t end_key;
-static constinit bool have_end_key = false;
-enum : char { Unwatched, Watched, Ending };
-__attribute__((tls_model("initial-exec"))) static constinit thread_local char state = Unwatched;
-
-static void at_thread_end(void* run) {
-  state = Ending;
-  reinterpret_cast<void (*)()>(run)();
-}
-__attribute__((constructor)) static void make_end_key() {
-  have_end_key = pthread_key_create(&end_key, at_thread_end) == 0;
-}
-
-void call_at_thread_end(void (*run)()) {
-  if (have_end_key) pthread_setspecific(end_key, reinterpret_cast<void*>(run));
-}
-
-static constinit std::atomic<bool> all_are_ending{false};
-void end_threads() { all_are_ending = true; }
-
-bool thread_is_ending() {
-  if (all_are_ending.load(std::memory_order_relaxed)) return true;
-  if (state == Unwatched) {
-    state = Watched;
-    if (have_end_key && !pthread_getspecific(end_key)) call_at_thread_end([] {});
-  }
-  return state == Ending;
-}
-
 static double read(clockid_t clock) {
   timespec now;
   clock_gettime(clock, &now);

@@ -25,7 +25,7 @@ class Region {
   static void stay_awake(int time);
 
   // Behind it.
-  void ended() const;
+  void ended(idx helpers) const;
 
  private:
   int time_;  // ms
@@ -45,5 +45,6 @@ class Call {
   Ticks saving_;
   const platform::Uncancelled whole_;  // a thread that ended here would leave its helpers waiting
   const RunsParts inside_;
+  const platform::Openmp openmp_;
   bool counted_ = false;
 };

@@ -46,7 +46,7 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
     }
   }
   call.ended(worked, ticks() - begun - worked, helpers.threads_ - 1);
-  region.ended();
+  region.ended(helpers.threads_ - 1);
 }
 
 void Helpers::gather(idx parts, double work, void (*lead)(void* body, Helpers&), void* body) {
@@ -160,7 +160,9 @@ void Thread::barrier() const {
 idx together(idx threads, void (*body)(void*, Thread), void* context) {
   if (heard) heard(threads);
   const platform::Uncancelled whole;
+  const platform::Openmp openmp;
   idx size = 1;
+  if (!openmp) return body(context, {{0, 1}}), 1;
   const Region region;
   const int awake = region.time();
 #pragma omp parallel num_threads(static_cast<int>(min(threads, Helpers::Most))) firstprivate(awake)
@@ -171,6 +173,6 @@ idx together(idx threads, void (*body)(void*, Thread), void* context) {
     if (self.rank == 0) size = self.size;
     else Region::stay_awake(awake);
   }
-  region.ended();
+  region.ended(size - 1);
   return size;
 }

@@ -140,19 +140,6 @@ const Environment& environment() {
   return found;
 }
 
-// The runtime starts at the first question about threads, and anew in a forked process. One cut short there
-// would leave it locked.
-constinit std::atomic<bool> openmp_runs{false};
-__attribute__((constructor)) void start_openmp_again_after_fork() {
-  platform::call_in_forked_processes([] { openmp_runs = false; });
-}
-void start_openmp() {
-  if (openmp_runs.load(std::memory_order_relaxed)) return;
-  const platform::Uncancelled whole;
-  omp_get_max_threads();
-  openmp_runs.store(true, std::memory_order_relaxed);
-}
-
 // These questions settle the environment like all the others.
 const Cores& machine() {
   environment();
@@ -174,12 +161,14 @@ int32_t domain_get_max_threads(int32_t domain) {
   if (Helpers::busy || platform::thread_is_ending()) return 1;
   if (own_count > 0) return own_count;
   const Environment& given = environment();
-  start_openmp();
-  const bool dynamic = get_dynamic() != 0;
-  if (dynamic && omp_in_parallel()) return 1;
-
   int32_t n = domain > 0 && domain < Domains ? counts[domain].load(std::memory_order_relaxed) : 0;
   if (n <= 0) n = counts[AllDomains].load(std::memory_order_relaxed);
+  if (n == 1) return 1;  // a program with one thread never starts the OpenMP runtime
+
+  const platform::Openmp openmp;
+  if (!openmp) return 1;
+  const bool dynamic = get_dynamic() != 0;
+  if (dynamic && ::omp_in_parallel()) return 1;
   const bool asked_for = n > 0;
   if (!asked_for) n = omp_get_max_threads();
   if (!dynamic) return n;
@@ -195,9 +184,8 @@ int32_t domain_get_max_threads(int32_t domain) {
 int32_t get_max_threads() { return domain_get_max_threads(AllDomains); }
 int32_t omp_in_parallel() {
   if (Helpers::busy) return 1;
-  if (platform::thread_is_ending()) return 0;
-  start_openmp();
-  return ::omp_in_parallel();
+  const platform::Openmp openmp;
+  return openmp && ::omp_in_parallel();
 }
 int32_t get_thread_layer() { return 0; }
 
