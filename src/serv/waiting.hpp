@@ -25,26 +25,30 @@ void wait_until(Ready ready) {
   while (!soon(ready, 2000)) platform::yield();
 }
 
-// Where threads wait for a condition: spinning for about a millisecond, then asleep. One that sleeps earlier
-// moves to another core, and its data with it: the band reduction then takes twice as long. One that yields
-// instead gives a whole time slice away on a busy machine.
+// Where threads wait for a condition: spinning for a while, then asleep. One that yields instead gives a
+// whole time slice away on a busy machine.
 class Bell {
  public:
+  // Turns of spinning. One that sleeps earlier than after a millisecond moves to another core, and its data
+  // with it: the band reduction then takes twice as long. Where there is nothing more to do but to wait for
+  // threads that may have lost their processors, they had better get this one soon.
+  static constexpr int Usual = 40000, Short = 4000;
+
   template <class Ready>
   void wait(Ready ready) {
     wait(ready, [] { return false; });
   }
   // help() does some other work meanwhile, and is false when there is none.
   template <class Ready, class Help>
-  void wait(Ready ready, Help help) {
+  void wait(Ready ready, Help help, int turns = Usual) {
     if (ready()) return;
     Ticks start = ticks();
-    for (int idle = 0; !soon(ready, 100);) {
+    for (int spun = 0; !soon(ready, 100); spun += 100) {
       const Ticks before = ticks();
       if (help()) {
         waited += before - start;
-        start = ticks(), idle = 0;
-      } else if (++idle > 400) {
+        start = ticks(), spun = 0;
+      } else if (spun >= turns) {
         ++sleepers_;
         const Ticks asleep = ticks();
         const std::int32_t rung = rung_;

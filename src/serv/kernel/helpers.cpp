@@ -67,8 +67,8 @@ void Helpers::gather(idx parts, double work, void (*lead)(void* body, Helpers&),
   });
 }
 
-// The end of the region is the end of the round, so nobody waits for anything else. Only where parts share
-// their lines do threads stay until all are done.
+// The end of the region is the end of the round. Threads wait for it there, or, where they can help others,
+// until all parts are done.
 void Helpers::once(double work, const Job& job) {
   if (heard) heard(job.parts);
   const Call call(job.parts, work);
@@ -76,18 +76,20 @@ void Helpers::once(double work, const Job& job) {
   in_region(call, work, job, [](Helpers& helpers, Slot* slots, Team self) {
     enum : Round { Begun = 1, Done };
     const auto take = [&](idx part) {
+      std::atomic<Round>& state = slots[part].state;
       Round nobody = 0;
-      if (!slots[part].state.compare_exchange_strong(nobody, Begun, std::memory_order_relaxed)) return;
+      if (!state.compare_exchange_strong(nobody, Begun, std::memory_order_relaxed)) return;
       slots[part].job(part);
-      slots[part].state.store(Done, std::memory_order_release);
+      state.store(Done, std::memory_order_release);
     };
     take(self.rank);
     const idx parts = slots[self.rank].job.parts;
     for (idx part = self.rank + self.size; part < parts; part += self.size) take(part);
-    const bool shared = SharedLines::own != nullptr;
-    if (!shared && self.rank > 0 && self.size == parts)
-      return;  // looking at the others' parts would cost them time
-    const auto all = [&](Round state) {
+
+    const bool helps = SharedLines::own != nullptr;
+    // Looking at the others' parts would cost them time.
+    if (!helps && self.rank > 0 && self.size == parts) return;
+    const auto all = [=](Round state) {
       return [=, part = idx{0}]() mutable {
         while (part < parts && slots[part].state.load(std::memory_order_acquire) >= state) ++part;
         return part == parts;
@@ -95,9 +97,9 @@ void Helpers::once(double work, const Job& job) {
     };
     if (!soon(all(Begun), 100))
       for (idx part = 0; part < parts; ++part) take(part);
-    if (!shared) return;
+    if (!helps) return;
     helpers.done_.ring();
-    helpers.done_.wait(all(Done), help_others);
+    helpers.done_.wait(all(Done), help_others, Bell::Short);
   });
 }
 

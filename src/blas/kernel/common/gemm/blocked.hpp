@@ -161,13 +161,17 @@ struct BlockedProduct : PackedProduct<Format> {
   // Each `depth` steps have a sum of their own. False, after one report and with C as it was, when there is
   // no memory. Small products need none.
   static bool multiply_all(const BlockedCall& g, idx depth) {
-    const Blocks block = blocks_for(g, min(depth, g.k));
+    Blocks block = blocks_for(g, min(depth, g.k));
+    const bool shared = worth_sharing(g.m, g.n, g.k);
+    // Blocks of two tiles are high enough. What others can take should have some eight.
+    if (shared && g.m > block.m && !few_columns(g))
+      block.m = min(block.m, max(2 * mr, round_up(g.m / 8, mr)));
     const idx size = (!g.a.packed * block.m + !g.b.packed * block.n) * round_up(block.k, kr);
     constexpr idx corner_size = 4096;
     alignas(64) double corner[corner_size];
     double* const work = size <= corner_size ? corner : static_cast<double*>(serv::allocate(8 * size, 128));
     if (work != corner && serv::check_ptr(work, "xgemm")) return false;
-    if (worth_sharing(g.m, g.n, g.k)) multiply_shared({g, block}, size, work);
+    if (shared) multiply_shared({g, block}, size, work);
     else multiply_blocks(g, block, work);
     if (work != corner) serv::deallocate(work);
     return true;
