@@ -27,8 +27,7 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
   for (idx i = 0; i < sharing; ++i) new (lines + i) SharedLines(lines, sharing);
   const Region region;
   const int awake = region.time();
-  const Ticks begun = ticks();
-  Ticks worked = 0;
+  Ticks start = 0, worked = 0;
 #pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body, lines, awake)
   {
     __builtin_prefetch(body);
@@ -37,7 +36,8 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
     const SharedLines::Member sharing(lines, self.rank);
     if (self.rank == 0) {
       helpers.threads_ = self.size;
-      const Ticks start = ticks(), waited = Bell::waited;
+      start = ticks();
+      const Ticks waited = Bell::waited;
       run(helpers, slots, self);
       worked = ticks() - start - (Bell::waited - waited);
     } else {
@@ -45,7 +45,7 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
       Region::stay_awake(awake);
     }
   }
-  call.ended(worked, ticks() - begun - worked, helpers.threads_ - 1);
+  call.ended(worked, ticks() - start - worked, helpers.threads_ - 1);
   region.ended(helpers.threads_ - 1);
 }
 
