@@ -1,5 +1,6 @@
 // The number of threads fixes the bits of a call, and who runs its parts does not: a process that may use all
-// processors, two or one gets the same. Tried on the BLAS below and on every line of tests/routines.
+// processors, two or one gets the same, and so does one where threads take over what they can of each other's
+// products. Tried on the BLAS below and on every line of tests/routines.
 #include <gtest/gtest.h>
 #include <sched.h>
 
@@ -10,6 +11,7 @@
 #include <new>
 
 #include "serv/helpers.hpp"
+#include "serv/shared_lines.hpp"
 #include "support/child_rows.hpp"
 #include "support/lapack_routines.hpp"
 #include "support/threads.hpp"
@@ -56,9 +58,20 @@ void use_processors(int count) {
   sched_setaffinity(0, sizeof some, &some);
 }
 
+// Every other thread is slow at blocks of its own, so that the others take all that they can.
+std::atomic<int> taken = 0;
+void hold_up_owners(bool of_others) {
+  static std::atomic<int> threads = 0;
+  static thread_local const bool slow = threads.fetch_add(1, std::memory_order_relaxed) % 2;
+  taken.fetch_add(of_others, std::memory_order_relaxed);  // no order that could hide a race
+  if (slow && !of_others)
+    for (const Ticks start = ticks(); ticks() - start < 20'000;) continue;
+}
+
 // INFO, what the arrays hold, and the most parts that anything was cut into, in a new process.
-Answers answers_on(int processors, const Routine& routine, int order) {
+Answers answers_on(int processors, const Routine& routine, int order, void (*hear)(bool) = nullptr) {
   return in_child({}, [&] {
+    OwnLines::watch(hear);
     static std::atomic<int> parts = 1;
     Helpers::watch([](idx n) { parts = std::max(parts.load(), int(n)); });
     use_processors(processors);
@@ -89,7 +102,27 @@ TEST_P(TeamBits, DoNotDependOnWhoRunsAPart) {
     if (with_all.back() == 1) continue;
     EXPECT_EQ(answers_on(2, routine, order), with_all) << "with a helper, order " << order;
     EXPECT_EQ(answers_on(1, routine, order), with_all) << "with none, order " << order;
+    EXPECT_EQ(answers_on(CPU_SETSIZE, routine, order, hold_up_owners), with_all) << "shared, order " << order;
     return;
+  }
+}
+
+// Or else the test above would prove nothing.
+TEST(SharedLines, AreTaken) {
+  if (platform::usable_processors() < 2) GTEST_SKIP();
+  for (const char* name : {"dgemm", "dsymm", "dtrsm", "dtrmm"}) {
+    const auto routine = std::ranges::find(routines(), std::string(name), &Routine::name);
+    ASSERT_NE(routine, routines().end()) << name;
+    EXPECT_NE(in_child({},
+                       [&] {
+                         OwnLines::watch(hold_up_owners);
+                         use_threads(8);
+                         // On a busy machine the others may come too late.
+                         for (int calls = 0; calls < 100 && taken == 0; ++calls) routine->call(500)();
+                         return Answers{taken > 0};
+                       }),
+              Answers{0})
+        << name;
   }
 }
 
