@@ -210,7 +210,7 @@ TEST(HostWithThreads, ExitsWhenACallHasEnded) {
   if (fork() == 0) {
     static std::atomic<int> begun = 0;
     std::thread([out = ends[1]] {
-      parallel(2, [=](Team) {
+      parallel(2, 1e15, [=](Team) {
         ++begun;
         usleep(5000);
         if (write(out, "x", 1) != 1) _exit(1);

@@ -14,6 +14,9 @@ inline idx threads_for(double multiplications, idx most) {
   return multiplications < least_for_a_team ? 1 : idx(min(double(most), multiplications / 1e6));
 }
 
+// So many multiplications take as long as to copy an entry, or to add it to its row's sum.
+inline constexpr double work_of_entry = 4;
+
 struct Worker {
   idx thread = 0;      // its rank in the team, which the progress handler hears
   bool alone = false;  // keeps even large steps from the threaded BLAS, as every member of a team must

@@ -1,4 +1,5 @@
 // Fills, copies and conversions. Large ones are shared among threads by columns.
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
 #include "serv/helpers.hpp"
@@ -16,7 +17,7 @@ void columns(idx threads, char uplo, idx m, idx n, bool diagonal, F each) {
   if (m <= 0 || n <= 0) return;
   const bool upper = is(uplo, 'U'), lower = is(uplo, 'L');
   const idx used = lower ? min(m, n) : n;
-  parallel(threads, [&](Team team) {
+  parallel(threads, work_of_entry * double(m) * double(used) / (upper || lower ? 2 : 1), [&](Team team) {
     for (const Span part : mirrored(used, team))
       for (idx j = part.from + 1; j <= part.from + part.n; ++j)
         each(lower ? j + !diagonal : 1, upper ? min(m, j - !diagonal) : m, j);

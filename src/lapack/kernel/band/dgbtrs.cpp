@@ -45,8 +45,8 @@ Info solve(idx threads, char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Ar
   if (Info bad = wrong(trans, n, kl, ku, nrhs, ab, b)) return bad;
   if (n == 0) return 0;
   const BandFactors factors(n, kl, ku, ab, ipiv);
-  deal_right_sides(threads_for_solve(threads, n, 2 * kl + ku, nrhs), nrhs, b,
-                   [&](idx own, DMat part) { factors.solve(as<Op>(trans), own, part); });
+  deal_if_worth(threads, n, 2 * kl + ku, nrhs, b,
+                [&](idx own, DMat part) { factors.solve(as<Op>(trans), own, part); });
   return 0;
 }
 

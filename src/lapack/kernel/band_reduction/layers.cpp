@@ -52,9 +52,11 @@ static void multiply_q(idx n, idx m, idx kd, CArray tau, CMat v, DMat q, DArray 
   const idx parts = min(threads, n / 32);
   const Scratch<double> buffer(Layers::buffer_length(n, m, kd));
   const Layers layers{n, m, kd, buffer.get()};
+  const double operations = double(n) * double(m) * double(m);
   if (buffer)
-    return Helpers::gather(parts, [&](Helpers& helpers) { layers.multiply(parts, helpers, tau, v, q); });
-  parallel(parts, [&](Team part) {
+    return Helpers::gather(parts, 2 * operations,
+                           [&](Helpers& helpers) { layers.multiply(parts, helpers, tau, v, q); });
+  parallel(parts, operations, [&](Team part) {
     const Span rows = deal(n, part, 8);
     for (idx layer = 1; layer <= layers.count(); ++layer)
       for (idx i = 1, p = layers.first(layer); i <= layers.reflectors(layer); ++i, ++p)

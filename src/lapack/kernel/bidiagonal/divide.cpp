@@ -14,6 +14,8 @@
 namespace lapack {
 namespace {
 
+constexpr double work_of_qr = 60;  // multiplications of the QR iteration for each cubed row of a leaf
+
 void already_sorted(const Piece& leaf, Array<idx> idxq) {
   std::iota(&idxq(leaf.first), &idxq(leaf.first) + leaf.n, 1);
 }
@@ -63,13 +65,14 @@ Info with_vectors(bool lower, idx n, idx leaf, DArray d, DArray e, DMat u, DMat 
   dlaswp(n, vt, 1, n - 1, iwork);
   if (lower) blas::dscal(n - 1, -1, s);
   const idx parts = threads_for_order(n);
-  parallel(parts, [&](Team part) {
+  const double entries = double(n) * double(n);
+  parallel(parts, 2 * work_of_entry * entries, [&](Team part) {
     const Span rows = deal(n, part, 8);
     for (idx i = 1; i < n; ++i)
       if (iwork(i) != i) blas::xdswap(rows.n, u.down(rows.from + 1, i), u.down(rows.from + 1, iwork(i)));
   });
   if (!lower) return info;
-  parallel(parts, [&](Team part) {
+  parallel(parts, 4 * entries, [&](Team part) {
     const Span columns = deal(n, part, 8);
     dlasr('L', 'V', 'B', n, columns.n, c, s, u.from(1, columns.from + 1));
   });
@@ -133,7 +136,7 @@ Info dlasd0(idx n, idx sqre, DArray d, DArray e, DMat u, DMat vt, idx smlsiz, Ar
     return dlasd1(p.nl, p.nr, p.sqre, d.from(i), alpha, beta, u.from(i, i), vt.from(i, i), idxq.from(i),
                   iwork.from(4 * (n + i - 1) + 1), room(i));
   };
-  return Tree(n, sqre, smlsiz, iwork).climb(leaf, merge);
+  return Tree(n, sqre, smlsiz, {work_of_qr * double(smlsiz), 2 * double(n)}, iwork).climb(leaf, merge);
 }
 
 Compact Compact::given(DMat u, double* vt, Array<idx> k, double* difl, double* difr, double* z, double* poles,
@@ -217,7 +220,7 @@ Info compact_form(bool vectors, idx smlsiz, idx n, idx sqre, DArray d, DArray e,
                   kept ? form.c(p.slot) : c, kept ? form.s(p.slot) : s, room(i),
                   iwork.from(4 * n + 3 * (i - 1) + 1));
   };
-  return Tree(n, sqre, smlsiz, iwork).climb(leaf, merge);
+  return Tree(n, sqre, smlsiz, {work_of_qr * double(smlsiz), work_of_root}, iwork).climb(leaf, merge);
 }
 
 Info dlasda(idx icompq, idx smlsiz, idx n, idx sqre, DArray d, DArray e, DMat u, double* vt, Array<idx> k,

@@ -30,7 +30,8 @@ struct Secular {
     to_one(length).apply(k, z);
     std::fill_n(weights.p, k, 1);
     for (const Span roots : Steps{{0, k}, together}) {
-      const idx failed = first_failure(threads, roots.n, [&](idx i) {
+      const double pairs = double(k) * double(roots.n);
+      const idx failed = first_failure(threads, roots.n, work_of_root * pairs, [&](idx i) {
         const idx j = roots.from + i;
         const DArray delta = &room(1, 2 * i - 1), sum = &room(1, 2 * i);
         const Info info = dlasd4(k, j, dsigma, z, delta, length * length, d(j), sum);
@@ -38,7 +39,7 @@ struct Secular {
         return info;
       });
       if (failed) return 1;
-      parallel(threads, [&](Team team) {
+      parallel(threads, work_of_pair * pairs, [&](Team team) {
         const Span rows = deal(k, team, 8);
         for (idx i = 1; i <= roots.n; ++i)
           ps::weigh_by_root(roots.from + i, rows.from + 1, rows.end(), dsigma, &room(1, 2 * i - 1),
@@ -51,7 +52,7 @@ struct Secular {
 
   // Multiplies vf and vl by the right vectors, by way of the two columns of `products`.
   void update(DArray vf, DArray vl, DMat products, bool keep_lengths) const {
-    parallel(threads, [&](Team team) {
+    parallel(threads, work_of_pair * double(k) * double(k), [&](Team team) {
       const DArray x = &room(1, team.rank + 1);
       const Span mine = deal(k, team);
       for (idx j = mine.from + 1; j <= mine.end(); ++j) {

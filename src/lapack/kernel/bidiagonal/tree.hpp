@@ -30,9 +30,14 @@ struct Node : Piece {
 
 class Tree {
  public:
+  // How many multiplications a leaf takes for each of its rows squared, and a node above them.
+  struct Work {
+    double leaf, node;
+  };
+
   // Lies in 3n elements of iwork.
-  Tree(idx n, idx sqre, idx leaf, Array<idx> iwork)
-      : n_(n), sqre_(sqre), centre_(iwork), nl_(iwork.from(n + 1)), nr_(iwork.from(2 * n + 1)) {
+  Tree(idx n, idx sqre, idx leaf, Work work, Array<idx> iwork)
+      : n_(n), sqre_(sqre), work_(work), centre_(iwork), nl_(iwork.from(n + 1)), nr_(iwork.from(2 * n + 1)) {
     idx nodes;
     if (n > leaf) dlasdt(n, levels_, nodes, centre_, nl_, nr_, leaf);
   }
@@ -41,7 +46,7 @@ class Tree {
   template <class Visit>
   Info each_leaf(Visit visit) const {
     if (levels_ == 0) return visit(Piece{1, n_, sqre_});
-    return deal_tasks(threads_for_order(n_), idx{1} << levels_, [&](idx i) {
+    return deal_tasks(threads_for_order(n_), idx{1} << levels_, work_.leaf, [&](idx i) {
       const Node parent = node(levels_, (i + 1) / 2);
       return visit(i % 2 ? Piece{parent.first, parent.nl, 1}
                          : Piece{parent.centre() + 1, parent.nr, parent.sqre});
@@ -52,7 +57,7 @@ class Tree {
   Info each_node(idx level, Visit visit) const {
     const idx count = idx{1} << (level - 1), threads = threads_for_order(n_);
     const bool in_turn = count < threads && threads_for_order(n_ / count) > count;
-    return deal_tasks(in_turn ? 1 : threads, count, [&](idx i) { return visit(node(level, i)); });
+    return deal_tasks(in_turn ? 1 : threads, count, work_.node, [&](idx i) { return visit(node(level, i)); });
   }
   template <class Leaf, class Merge>
   Info climb(Leaf leaf, Merge merge) const {
@@ -64,9 +69,10 @@ class Tree {
  private:
   // The result is that of the first task that failed.
   template <class Task>
-  Info deal_tasks(idx threads, idx count, Task task) const {
+  Info deal_tasks(idx threads, idx count, double work, Task task) const {
     const Array<idx> results = centre_.from(idx{1} << levels_);  // the nodes fill less than half of it
-    const idx failed = first_failure(threads, count, [&](idx i) {
+    work *= double(n_) * double(n_) / double(count);
+    const idx failed = first_failure(threads, count, work, [&](idx i) {
       results(i) = task(i);
       return results(i) != 0;
     });
@@ -79,6 +85,7 @@ class Tree {
   }
 
   idx n_, sqre_, levels_ = 0;
+  Work work_;
   Array<idx> centre_, nl_, nr_;
 };
 

@@ -77,7 +77,8 @@ class Staged {
   void finish_below(Span panel, CMat top) const {
     const CholeskyBlocks blocks{uplo_, {.alone = true}};
     const idx below = n_ - panel.end();
-    parallel(Worker{}.shares(below, panel.n, panel.end()) ? threads_ : 1, [&](Team team) {
+    const double work = double(below) * double(panel.n) * double(panel.end());
+    parallel(Worker{}.shares(below, panel.n, panel.end()) ? threads_ : 1, work, [&](Team team) {
       const Span own = deal(below, team, 4);
       double* const memory = memory_.get() + n_ * nb_ + team.rank * per_thread();
       for (const Span rows : Steps{{panel.end() + own.from, own.n}, piece}) {

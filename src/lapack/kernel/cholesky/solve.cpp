@@ -12,11 +12,10 @@ template <class Storage>
 Info solve(idx threads, const Storage& factor, idx nrhs, DMat b) {
   if (factor.n == 0) return 0;
   const Op first = factor.uplo == Upper ? Trans : NoTrans;
-  deal_right_sides(threads_for_solve(threads, factor.n, factor.width, nrhs), nrhs, b,
-                   [&](idx own, DMat part) {
-                     substitute(factor, first, own, part);
-                     substitute(factor, other(first), own, part);
-                   });
+  deal_if_worth(threads, factor.n, factor.width, nrhs, b, [&](idx own, DMat part) {
+    substitute(factor, first, own, part);
+    substitute(factor, other(first), own, part);
+  });
   return 0;
 }
 

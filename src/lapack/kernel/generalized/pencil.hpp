@@ -49,7 +49,8 @@ class Record {
 
 // On the first m rows of A, which the threads share.
 inline void turn_columns_together(Turns turns, DMat a, idx m) {
-  parallel(min(threads_for(4 * double(turns.size()) * double(m)), m / 32), [&](Team team) {
+  const double work = 4 * double(turns.size()) * double(m);
+  parallel(min(threads_for(work), m / 32), work, [&](Team team) {
     const Span rows = deal(m, team, 8);
     turn_columns(turns, a, {rows.from + 1, rows.end()});
   });

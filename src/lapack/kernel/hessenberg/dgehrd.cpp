@@ -132,13 +132,13 @@ struct Panel {
   }
 };
 
-// Calls lead(Helpers&, idx parts, DMat sums) for panels that begin with so many rows and columns behind them.
+// Calls lead(Helpers&, idx parts, DMat sums) for a panel that begins with so many rows and columns behind it.
 template <class Lead>
-void gather_for(idx n, idx rows, idx columns, Lead lead) {
+void gather_for(idx n, idx nb, idx rows, idx columns, Lead lead) {
   const idx wanted = parts_for(rows, columns, serv::get_max_threads()), ld = work_ld(n);
   const Scratch<double> sums((wanted - 1) * ld);
   const idx parts = sums ? wanted : 1;
-  Helpers::gather(parts, double(rows) * double(columns),
+  Helpers::gather(parts, double(nb) * double(rows) * double(columns),
                   [&](Helpers& helpers) { lead(helpers, parts, DMat{sums.get(), ld}); });
 }
 
@@ -146,14 +146,14 @@ void gather_for(idx n, idx rows, idx columns, Lead lead) {
 
 void dlahrd(idx n, idx k, idx nb, DMat a, DArray tau, DMat t, DMat y) {
   if (n <= 1 || nb < 1) return;
-  gather_for(n, n, n - k, [=](Helpers& helpers, idx parts, DMat sums) {
+  gather_for(n, nb, n, n - k, [=](Helpers& helpers, idx parts, DMat sums) {
     Panel{n, k, nb, a, tau, t, y, parts, sums}.reduce(helpers, 1);
   });
 }
 
 void dlahr2(idx n, idx k, idx nb, DMat a, DArray tau, DMat t, DMat y) {
   if (n <= 1 || nb < 1) return;
-  gather_for(n, n - k, n - k, [=](Helpers& helpers, idx parts, DMat sums) {
+  gather_for(n, nb, n - k, n - k, [=](Helpers& helpers, idx parts, DMat sums) {
     const Panel panel{n, k, nb, a, tau, t, y, parts, sums};
     panel.reduce(helpers, k + 1);
     panel.complete(helpers);
@@ -191,7 +191,7 @@ Info dgehrd(idx n, idx ilo, idx ihi, DMat a, DArray tau, DArray work, idx lwork)
     if (WorkArea memory{(nb + 2 * n) * nb, work, lwork}) {
       const DMat t{memory.take(nb * nb), nb}, y{memory.take(n * nb), n}, spare{memory.take(n * nb), n};
       for (; i < ihi - crossover; i += nb)
-        gather_for(ihi, ihi - i, ihi - i, [&](Helpers& helpers, idx parts, DMat sums) {
+        gather_for(ihi, nb, ihi - i, ihi - i, [&](Helpers& helpers, idx parts, DMat sums) {
           const Panel panel{ihi, i, nb, a.from(1, i), tau.from(i), t, y, parts, sums};
           panel.reduce(helpers, i + 1);
           panel.complete(helpers);

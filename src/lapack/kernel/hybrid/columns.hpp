@@ -119,11 +119,14 @@ class Lockstep {
   }
 
   void update_on_the_host(idx first_panel, idx last_panel, Span tiles) {
-    parallel(min(threads_, tiles.n), [&](Team team) {
-      const Span own = deal(tiles.n, team);
-      for (idx t = tiles.from + own.from; t < tiles.from + own.end(); ++t)
-        for (idx p = first_panel; p <= last_panel; ++p) steps_.update(tile(p), tile(t), {team.rank, true});
-    });
+    const double each = double(m_) * double(nb_) * double(nb_);
+    parallel(min(threads_, tiles.n), each * double(tiles.n) * double(last_panel - first_panel + 1),
+             [&](Team team) {
+               const Span own = deal(tiles.n, team);
+               for (idx t = tiles.from + own.from; t < tiles.from + own.end(); ++t)
+                 for (idx p = first_panel; p <= last_panel; ++p)
+                   steps_.update(tile(p), tile(t), {team.rank, true});
+             });
   }
 
   // The card's last few all at once. While the host has more columns than threads, one for every other panel.

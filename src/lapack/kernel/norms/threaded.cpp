@@ -2,6 +2,7 @@
 #include <atomic>
 #include <cmath>
 
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/norms/norms.hpp"
 #include "lapack_ps/norms.hpp"
 #include "serv/helpers.hpp"
@@ -11,13 +12,15 @@ namespace lapack {
 namespace {
 
 constexpr idx worth_threads = 128;  // columns
+// A square that cannot overflow takes as long as so many multiplications.
+constexpr double work_of_square = 20;
 
 // The largest of what the threads find; part(team, largest) is one thread's search. They join without a lock:
 // in a forked process one that another thread had held would never be free.
 template <class Part>
-double largest_of(idx threads, Part part) {
+double largest_of(idx threads, double work, Part part) {
   std::atomic<double> all = 0;
-  parallel(threads, [&](Team team) {
+  parallel(threads, work, [&](Team team) {
     Largest own, joined;
     part(team, own);
     double seen = all;
@@ -48,11 +51,11 @@ struct Squares {
 
 // The parts are joined in the order of the threads, so a team of the same size gets the same result.
 template <class Part>
-bool sum_squares(idx threads, Squares& total, Part part) {
+bool sum_squares(idx threads, double work, Squares& total, Part part) {
   const Scratch<Squares> parts(threads);
   if (!parts) return false;
   for (idx t = 0; t < threads; ++t) parts.get()[t] = {};
-  parallel(threads, [&](Team team) {
+  parallel(threads, work, [&](Team team) {
     Squares own;  // neighbours in `parts` share a cache line
     part(team, own);
     parts.get()[team.rank] = own;
@@ -66,19 +69,20 @@ bool sum_squares(idx threads, Squares& total, Part part) {
 double dlange(char norm, idx m, idx n, CMat a, DArray work) {
   const idx threads = m == 0 || n < worth_threads ? 1 : serv::get_max_threads();
   if (threads <= 1) return ps::xdlange(norm, m, n, a, work);
+  const double entries = double(m) * double(n);
   if (is_any(norm, "MO1"))
-    return largest_of(threads, [&](Team team, Largest& largest) {
+    return largest_of(threads, entries, [&](Team team, Largest& largest) {
       const Span own = deal(n, team);
       largest.take(ps::xdlange(norm, m, own.n, a.from(1, own.from + 1), work));
     });
   if (is(norm, 'I'))
-    return largest_of(threads, [&](Team team, Largest& largest) {
+    return largest_of(threads, work_of_entry * entries, [&](Team team, Largest& largest) {
       const Span own = deal(m, team, 16);
       largest.take(ps::xdlange(norm, own.n, n, a.from(own.from + 1, 1), work.from(own.from + 1)));
     });
   if (!is_any(norm, "FE")) return 0;
   Squares squares;
-  const bool done = sum_squares(threads, squares, [&](Team team, Squares& own) {
+  const bool done = sum_squares(threads, work_of_square * entries, squares, [&](Team team, Squares& own) {
     const Span columns = deal(n, team);
     for (idx j = columns.from + 1; j <= columns.from + columns.n; ++j)
       dlassq(m, a.down(1, j), own.scale, own.sum);
@@ -106,8 +110,9 @@ double dlansy(char norm, char uplo, idx n, CMat a, DArray work) {
   const idx threads = n < worth_threads ? 1 : serv::get_max_threads();
   if (threads <= 1) return ps::xdlansy(norm, uplo, n, a, work);
   const bool upper = is(uplo, 'U');
+  const double entries = double(n) * double(n) / 2;
   if (is(norm, 'M'))
-    return largest_of(threads, [&](Team team, Largest& largest) {
+    return largest_of(threads, work_of_entry * entries, [&](Team team, Largest& largest) {
       for (const auto [from, own] : mirrored(n, team)) {
         const idx next = from + own + 1;
         largest.take(ps::xdlansy(norm, uplo, own, a.from(from + 1, from + 1), work));
@@ -116,7 +121,7 @@ double dlansy(char norm, char uplo, idx n, CMat a, DArray work) {
       }
     });
   if (is_any(norm, "IO1")) {
-    parallel(threads, [&](Team team) {
+    parallel(threads, 4 * work_of_entry * entries, [&](Team team) {
       for (const Span rows : mirrored(n, team, 16)) row_sums(upper, n, a, rows, work);
     });
     Largest largest;
@@ -125,7 +130,7 @@ double dlansy(char norm, char uplo, idx n, CMat a, DArray work) {
   }
   if (!is_any(norm, "FE")) return 0;
   Squares squares;
-  const bool done = sum_squares(threads, squares, [&](Team team, Squares& own) {
+  const bool done = sum_squares(threads, work_of_square * entries, squares, [&](Team team, Squares& own) {
     const idx first = upper ? 2 : 1;  // of the n - 1 columns with entries beside the diagonal
     for (const Span columns : mirrored(n - 1, team))
       for (idx j = first + columns.from; j < first + columns.from + columns.n; ++j)

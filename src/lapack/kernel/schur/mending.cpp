@@ -256,7 +256,7 @@ bool Mending::mend(Side side, Values values, DMat v) const {
   const Hessenberg hessenberg(side, n, a_, b_);
   const Scratch<double> memory(parts * room);
   if (!hessenberg || !memory) return true;
-  parallel(parts, [&](Team part) {
+  parallel(parts, double(n) * double(n) * double(n), [&](Team part) {
     idx bad = 0;
     for (idx j = 1; j <= n; j += vectors.vector(j).count)
       if (double& error = errors.get()[j - 1]; !vectors.good(error) && bad++ % part.size == part.rank)

@@ -38,7 +38,8 @@ struct PackedPencil {
   Info factor() const { return dpptrf(uplo, n, bp); }
   void reduce() const { dspgst(itype, uplo, n, ap, bp); }
   void transform_back(idx m, DMat z) const {
-    parallel(Worker{}.shares(n, n, m) ? min(m, serv::get_max_threads()) : 1, [&](Team team) {
+    const double work = double(n) * double(n) * double(m) / 2;
+    parallel(Worker{}.shares(n, n, m) ? min(m, serv::get_max_threads()) : 1, work, [&](Team team) {
       for (idx j = 1 + team.rank; j <= m; j += team.size)
         if (itype == 3) blas::dtpmv(as<Uplo>(uplo), way_back(itype, uplo), NonUnit, n, bp.p, z.down(1, j));
         else blas::dtpsv(as<Uplo>(uplo), way_back(itype, uplo), NonUnit, n, bp.p, z.down(1, j));

@@ -93,8 +93,8 @@ template <class Storage>
 Info solve(idx threads, const Storage& a, char trans, idx nrhs, DMat b) {
   if (const idx zero = first_zero(a)) return zero;
   if (a.n == 0) return 0;
-  deal_right_sides(threads_for_solve(threads, a.n, a.width, nrhs), nrhs, b,
-                   [&](idx own, DMat part) { substitute(a, as<Op>(trans), own, part); });
+  deal_if_worth(threads, a.n, a.width, nrhs, b,
+                [&](idx own, DMat part) { substitute(a, as<Op>(trans), own, part); });
   return 0;
 }
 

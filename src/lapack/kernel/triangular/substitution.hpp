@@ -33,18 +33,24 @@ inline void eliminate_rows(Op op, idx count, CVec multipliers, idx k, idx first,
   else blas::xdgemv(Trans, count, nrhs, -1, b.from(first, 1), multipliers, 1, b.right(k, 1));
 }
 
-// The threads, or 1 if a factor of that order and width takes less time than a team needs to start.
-inline idx threads_for_solve(idx threads, idx n, idx width, idx nrhs) {
-  return double(n) * double(min(width, n) + 8) * double(nrhs) > 1e5 ? threads : 1;
+// With factors of that order and width. A short row takes as long as some 60 multiplications.
+inline double work_of_solve(idx n, idx width, idx nrhs) {
+  return double(n) * double(2 * min(width, n) + 60) * double(nrhs);
 }
 
 // Every thread takes some of the right-hand sides: solve(how many, their part of B).
 template <class Solve>
-void deal_right_sides(idx threads, idx nrhs, DMat b, Solve solve) {
-  parallel(min(threads, nrhs), [&](Team team) {
+void deal_right_sides(idx threads, double work, idx nrhs, DMat b, Solve solve) {
+  parallel(min(threads, nrhs), work, [&](Team team) {
     const Span own = deal(nrhs, team);
     if (own.n > 0) solve(own.n, b.from(1, own.from + 1));
   });
+}
+// Unless all of them take less time than a team needs to start.
+template <class Solve>
+void deal_if_worth(idx threads, idx n, idx width, idx nrhs, DMat b, Solve solve) {
+  const bool worth = double(n) * double(min(width, n) + 8) * double(nrhs) > 1e5;
+  deal_right_sides(worth ? threads : 1, work_of_solve(n, width, nrhs), nrhs, b, solve);
 }
 
 }  // namespace lapack

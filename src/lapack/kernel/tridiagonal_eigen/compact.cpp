@@ -102,7 +102,7 @@ Info dlaed9(idx k, idx kstart, idx kstop, idx n, DArray d, DMat q, double rho, D
     return 0;
   }
   recover_weights(k, dlamda, q, w, s.p, threads);
-  parallel(threads, [&](Team team) {
+  parallel(threads, work_of_pair * double(k) * double(k), [&](Team team) {
     for (idx j = 1 + team.rank; j <= k; j += team.size) {
       for (idx i = 1; i <= k; ++i) q(i, j) = w(i) / q(i, j);
       const double factor = 1 / blas::dnrm2(k, q.down(1, j));

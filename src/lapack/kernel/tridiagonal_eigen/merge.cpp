@@ -34,7 +34,7 @@ void pack(idx n, idx n1, const idx* count, DMat q, Array<const idx> indx, DArray
   const auto blocks = halves(n, n1, count);
   const idx k = n - count[3];
   const DMat deflated{q2.p + blocks[1].end(), n};
-  parallel(threads_for_roots(n / 2, threads), [&](Team team) {
+  parallel(threads_for_roots(n / 2, threads), work_of_entry * double(n) * double(n), [&](Team team) {
     for (idx j = 1 + team.rank; j <= n; j += team.size) {
       if (j > k) blas::xdcopy(n, q.down(1, indx(j)), deflated.down(1, j - k));
       for (const Half& h : blocks)
@@ -82,7 +82,7 @@ std::array<idx, 4> deflate_and_pack(idx n, idx n1, DArray d, DMat q, Array<idx> 
 // Turns the differences in Q into the unit eigenvectors of the secular equation, their rows in grouped order.
 // s has room for k numbers for each thread.
 void form_vectors(idx k, DMat q, CArray w, Array<const idx> indx, DArray s, idx threads) {
-  parallel(threads, [&](Team team) {
+  parallel(threads, work_of_pair * double(k) * double(k), [&](Team team) {
     const DArray x = s.from(1 + team.rank * k);
     for (idx j = 1 + team.rank; j <= k; j += team.size) {
       for (idx i = 1; i <= k; ++i) x(i) = w(i) / q(i, j);

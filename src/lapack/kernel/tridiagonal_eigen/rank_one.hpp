@@ -61,15 +61,16 @@ inline idx threads_for_roots(idx k, idx threads) { return max<idx>(1, min(thread
 // The roots first ... last go to d, their differences to the poles into the columns of Q. 1 if one fails.
 inline Info find_roots(idx k, idx first, idx last, CArray poles, CArray w, double rho, DArray d, DMat q,
                        idx threads) {
-  return first_failure(threads, last - first + 1, [&](idx task) {
-           const idx j = first + task - 1;
-           return dlaed4(k, j, poles, w, &q(1, j), rho, d(j)) != 0;
-         }) != 0;
+  return first_failure(threads, last - first + 1, work_of_root * double(k) * double(last - first + 1),
+                       [&](idx task) {
+                         const idx j = first + task - 1;
+                         return dlaed4(k, j, poles, w, &q(1, j), rho, d(j)) != 0;
+                       }) != 0;
 }
 
 // w := the weights whose roots these are exactly, with their old signs. `work` holds k numbers.
 inline void recover_weights(idx k, CArray poles, CMat differences, DArray w, DArray work, idx threads) {
-  parallel(threads, [&](Team team) {
+  parallel(threads, work_of_pair * double(k) * double(k), [&](Team team) {
     const Span rows = deal(k, team, 8);
     for (idx i = rows.from + 1; i <= rows.end(); ++i) work(i) = differences(i, i);
     for (idx j = 1; j <= k; ++j)
