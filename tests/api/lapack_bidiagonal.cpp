@@ -125,6 +125,15 @@ TEST(Bidiagonal, WhatIsNoNumberShows) {
           }
 }
 
+TEST(Bidiagonal, ANaNEndsTheSweeps) {
+  const int n = 100'000;  // as many sweeps as are allowed would take hours
+  Bidiagonal b(n, [](int i, int) { return i == 0 ? NAN : 1; });
+  int info;
+  call(dbdsqr_, 'U', n, 0, 1, 0, b.d, b.e, 0, 1, std::vector<double>(n), 1, 0, 1, std::vector<double>(4 * n),
+       &info);
+  EXPECT_GT(info, 0);
+}
+
 TEST(Dqds, NegativeEntriesAreNamedAndTheWorkIsCounted) {
   const NoMemory keeps_the_reports;
   const auto run = [](int n, std::vector<double>& z) {

@@ -1,6 +1,8 @@
 // The Bunch-Kaufman factorization in full and packed storage, and solutions and inverses from it.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "support/fortran.hpp"
 #include "support/guarded.hpp"
 #include "support/progress_log.hpp"
@@ -125,6 +127,21 @@ TEST(BunchKaufman, ProgressIsToldAfterEveryPanel) {
   call(dsysv_, 'L', 150, 1, Matrix(pairs), 150, Pivots(150), Vector(150), 150, work, 40 * 150, &info);
   EXPECT_EQ(info, -1025);
   EXPECT_EQ(work[0], 64 * 150);
+}
+
+// Programs that give the least one get the panels of the best one, and so its bits.
+TEST(BunchKaufman, AShortWorkAreaMakesNoOtherPanels) {
+  for (const Layout& l : both({full(200)})) {
+    const Vector a = l.store(matrix(l.n, Random));
+    Vector array(a.size()), wanted;  // in one place, since that may show in the bits
+    for (const int lwork : {64 * l.n, 20 * l.n, 1}) {
+      std::ranges::copy(a, array.begin());
+      int info = -99;
+      call(dsytrf_, l.uplo, l.n, array, l.ld(), Pivots(l.n), Vector(lwork), lwork, &info);
+      if (wanted.empty()) wanted = array;
+      EXPECT_TRUE(info == 0 && l.triangle(array) == l.triangle(wanted)) << l << " LWORK " << lwork;
+    }
+  }
 }
 
 // The updates of its own panel make the second of two equal rows zero.

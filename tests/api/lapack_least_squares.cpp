@@ -8,7 +8,7 @@
 #include "support/with_work.hpp"
 
 extern "C" void dtzrzf_(), dtzrqf_(), dormrz_(), dormr3_(), dlatzm_(), dlarzt_(), dgels_(), dgelsy_(),
-    dgelsx_(), dlaic1_(), dgglse_(), dggglm_();
+    dgelsx_(), dgelss_(), dgelsd_(), dlaic1_(), dgglse_(), dggglm_();
 
 namespace {
 
@@ -87,6 +87,26 @@ TEST(LeastSquares, TheSolutionIsTheShortestOfTheBest) {
         EXPECT_LT(optimality(a, x, b), 30);
         EXPECT_LT(ratio(transposed(null) * x, n * norm(x)), 30);
       }
+    }
+}
+
+// A right side that is orthogonal to the one column of A is all residual.
+TEST(LeastSquares, WhatFollowsTheSolutionHasTheSizeOfTheResidual) {
+  const Matrix a = made_of(2, 1, [](int i, int) { return 3 + i; });
+  for (const double scale : {1.0, 1e300, 1e-300})
+    for (const char driver : {'N', 'T', 'Y', 'X', 'S', 'D'}) {
+      Matrix f = a, x = made_of(2, 1, [&](int i, int) { return scale * (i == 0 ? 4 : -3); });
+      Matrix work(999, 1);
+      double s = 0;
+      int rank, info = -99, jpvt = 0, iwork[99];
+      if (driver == 'N') call(dgels_, driver, 2, 1, 1, f, 2, x, 2, work, 999, &info);
+      if (driver == 'T') call(dgels_, driver, 1, 2, 1, f, 1, x, 2, work, 999, &info);
+      if (driver == 'Y') call(dgelsy_, 2, 1, 1, f, 2, x, 2, &jpvt, 1e-8, &rank, work, 999, &info);
+      if (driver == 'X') call(dgelsx_, 2, 1, 1, f, 2, x, 2, &jpvt, 1e-8, &rank, work, &info);
+      if (driver == 'S') call(dgelss_, 2, 1, 1, f, 2, x, 2, &s, 1e-8, &rank, work, 999, &info);
+      if (driver == 'D') call(dgelsd_, 2, 1, 1, f, 2, x, 2, &s, 1e-8, &rank, work, 999, iwork, &info);
+      EXPECT_EQ(info, 0);
+      EXPECT_NEAR(std::abs(x(1, 0)) / scale, 5, 1e-14) << driver << ' ' << scale;
     }
 }
 

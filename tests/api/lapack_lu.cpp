@@ -306,6 +306,20 @@ TEST(Dgetri, InvertsTheFactoredMatrix) {
   }
 }
 
+// Programs that give the least one get the blocks of the best one, and so its bits.
+TEST(Dgetri, AShortWorkAreaMakesNoOtherBlocks) {
+  const int n = 200;
+  const Factors f(matrix(n, n));
+  Vector inverse(f.lu.data.size()), wanted;  // in one place, since that may show in the bits
+  for (const int lwork : {64 * n, n}) {
+    std::ranges::copy(f.lu.data, inverse.begin());
+    int info = 99;
+    call(dgetri_, n, inverse, f.lu.ld, f.ipiv, Vector(lwork), lwork, &info);
+    if (wanted.empty()) wanted = inverse;
+    EXPECT_TRUE(info == 0 && inverse == wanted);
+  }
+}
+
 TEST(Dgetrs, SolvesBothWays) {
   for (const int n : {1, 2, 200})
     for (const int nrhs : {1, 2, 150})

@@ -541,6 +541,15 @@ TEST(GeneralizedSvd, FindsTheRanks) {
   }
 }
 
+TEST(GeneralizedSvd, OfSmallIntegers) {
+  expect_decomposition(from_rows(2, {1, -1}), from_rows(2, {2, -1, -2, 2, 1, -1}), 0, 2);
+  // All rows of A are multiples of one of B, and their rounding errors are no rank.
+  for (const int m : {1, 2})
+    expect_decomposition(Matrix(m, 2, 1), from_rows(2, {-3, -3, 3, 3, -1, -1}), 0, 1);
+  expect_decomposition(from_rows(2, {-4, -1}), from_rows(2, {4, 1, 8, 2}), 0, 1);
+  expect_decomposition(from_rows(3, {-2, 4, -2}), from_rows(3, {-1, 0, -1, 4, -2, 4}), 0, 2);
+}
+
 TEST(GeneralizedSvd, OfAnyScale) {
   for (const auto& [a, b] : {std::pair(1e-170, 1e-170), {1e170, 1e170}, {1e100, 1e-100}})
     for (const int n : {1, 2}) expect_decomposition(a * random(n, n), b * random(n, n, 2), 0, n);

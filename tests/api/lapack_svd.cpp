@@ -283,6 +283,14 @@ TEST_F(Svd, LeastSquaresFindTheRankAndTheShortestSolution) {
     }
 }
 
+// A wide matrix is factored first, which is faster, and A shows it.
+TEST_F(Svd, DividedLeastSquaresTakeTheSameWayWithTheLeastWorkArea) {
+  LeastSquares least{true, random(30, 90), random(90, 2)}, best = least;
+  EXPECT_EQ(least.run(Least), 0);
+  EXPECT_EQ(best.run(Best), 0);
+  EXPECT_LT(norm(least.a - best.a), 1e-12 * norm(best.a));
+}
+
 // The least work area is too short for the reduction of so wide a matrix.
 TEST_F(Svd, DividedLeastSquaresWithoutMemoryRefuseAndChangeNothing) {
   const idx m = 3, n = 2000;

@@ -94,6 +94,21 @@ TEST(Divide, TheDriverDecomposesOnAnyTeam) {
     }
 }
 
+TEST(Divide, TheThreadKeepsItsOwnCount) {
+  use_threads(3);
+  const int n = 300;
+  const int unset = serv::set_num_threads_local(-1);
+  for (const int own : {unset, 2}) {
+    serv::set_num_threads_local(own);
+    Bidiagonal b = cases(n)[0].second;
+    int info;
+    call(dbdsdc_, 'U', 'I', n, b.d, b.e, Matrix(n, n), n, Matrix(n, n), n, 0, 0, Doubles(3 * n * n + 4 * n),
+         Integers(8 * n), &info);
+    EXPECT_EQ(serv::set_num_threads_local(-1), own);
+  }
+  serv::set_num_threads_local(0);
+}
+
 TEST(Divide, TheSmallBlocksOfTheCompactFormHoldTheirVectors) {
   const int n = 26;
   for (const double scale : {1, 0}) {

@@ -91,6 +91,21 @@ TEST(Jacobi, OrthogonalColumnsTakeOneSweepOrTwo) {
   }
 }
 
+// Their cosine is a rounding error above the tolerance after every sweep.
+TEST(Jacobi, ShortColumnsConverge) {
+  for (const Doubles& columns : {Doubles{-5, -3, 0, -4}, {4, 0, 3, 5}}) {
+    Matrix given(2, 2), v(2, 2);
+    given.entries = columns;
+    Matrix a = given;
+    Doubles sva(2), work(6);
+    int info;
+    call(dgesvj_, 'G', 'U', 'V', 2, 2, a, 2, sva, 0, v, 2, work, 6, &info);
+    EXPECT_EQ(info, 0);
+    expect_values(sva, 1, exact_values(given), 2);
+    expect_decomposition(given, a, sva, transposed(v));
+  }
+}
+
 TEST(Jacobi, SingularMatricesConverge) {
   for (const auto [n, size] : {std::pair{3, 1.0}, {30, 1.0}, {30, 0x1p1000}})  // the last needs more sweeps
     for (const bool equal : {false, true}) {

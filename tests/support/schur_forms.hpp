@@ -36,7 +36,7 @@ struct Threads {
 };
 
 inline Matrix from_rows(int n, const Vector& rows) {
-  return made_of(n, n, [&](int i, int j) { return rows[i * n + j]; });
+  return made_of(int(rows.size()) / n, n, [&](int i, int j) { return rows[i * n + j]; });
 }
 inline bool all_finite(const Vector& x) {
   return std::ranges::all_of(x, [](double entry) { return std::isfinite(entry); });

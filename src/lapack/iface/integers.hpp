@@ -103,6 +103,11 @@ struct Copy {
 // All of a call. The routine sees its scalars at once. What its arrays hold, and how long they are, is looked
 // up only when it has found its other arguments right. A few elements are fetched on the spot; else the
 // routine ends with `checked`, and is called again after `fetch`.
+//
+// Why twice: the length of an array follows from arguments that only the routine can check, and a wrong one
+// must ask for no memory. When they have passed, the routine already holds the addresses of its copies, so
+// longer ones come too late for this call. To know earlier, the border would need the checks of every routine
+// as a function apart, which only those with a checker have.
 class Carrier : public Watcher {
  public:
   // Gives the pointers `inside`, which lead to copies where the caller's lead to integers.

@@ -84,9 +84,8 @@ int32_t forced_code() {
   char text[32];
   if (getenv("JORV_DEBUG_CPU_TYPE", text, sizeof text) <= 0) return -1;
   const long code = std::strtol(text, nullptr, 10);
-  return (code > Code::Def && code <= Code::Avx512Orq) || std::strcmp(text, "0") == 0
-             ? static_cast<int32_t>(code)
-             : -1;
+  return (code > Code::Def && code <= last_code) || std::strcmp(text, "0") == 0 ? static_cast<int32_t>(code)
+                                                                                : -1;
 }
 
 // Beyond its last leaf a processor answers with the data of another one.

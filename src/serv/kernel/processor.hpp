@@ -42,6 +42,8 @@ int32_t once(std::atomic<int32_t>& known, Find find) {
 #define ONE_MORE(set) +1
 inline constexpr std::size_t codes = 0 PROCESSOR_SETS(ONE_MORE);
 #undef ONE_MORE
+inline constexpr int32_t last_code = Code::Avx512Orq;
+WITH_AVX512(static_assert(codes == last_code + 1, "a code without its set runs the kernels of another one");)
 inline constexpr int32_t last_branch = Branch::Avx512Orq;
 inline constexpr std::size_t named_branches = last_branch - Branch::Compatible + 1;
 

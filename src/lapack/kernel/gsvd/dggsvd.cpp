@@ -110,7 +110,12 @@ Info dggsvd(char jobu, char jobv, char jobq, idx m, idx n, idx p, idx& k, idx& l
     return norm > 1 ? size * (norm * ulp) : size * max(norm, safe_minimum) * ulp;
   };
   const double tola = tolerance(m, a_norm), tolb = tolerance(p, b_norm);
-  dggsvp(jobu, jobv, jobq, m, p, n, a, b, tola, tolb, k, l, u, v, q, iwork, work, work.from(n + 1));
+  // Where the rows of A lie in the row space of B, their rounding errors are left, which grow with the length
+  // of the rows. The 1-norm of a single row is one entry.
+  const double length = min(dlange('F', m, n, a, work), std::numeric_limits<double>::max());
+  const double left_over = 4 * tolerance(m, length);
+  dggsvp(jobu, jobv, jobq, m, p, n, a, b, max(tola, left_over), tolb, k, l, u, v, q, iwork, work,
+         work.from(n + 1));
   idx cycles;
   const Info failed =
       dtgsja(jobu, jobv, jobq, m, p, n, k, l, a, b, tola, tolb, alpha, beta, u, v, q, work, cycles);

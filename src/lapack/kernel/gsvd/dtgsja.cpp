@@ -189,7 +189,9 @@ Info dtgsja(char jobu, char jobv, char jobq, idx m, idx p, idx n, idx k, idx l, 
     const bool upper = ncycle % 2 == 1;
     for (idx i = 1; i < l; ++i)
       for (idx j = i + 1; j <= l; ++j) jacobi.step(upper, i, j);
-    if (!upper && jacobi.error(work) <= min(tola, tolb)) break;
+    // In a small problem rounding errors alone can stay a little above the tolerance in every cycle.
+    const double enough = min(tola, tolb) * (ncycle < most_cycles ? 1 : 16);
+    if (!upper && jacobi.error(work) <= enough) break;
   }
   for (idx i = 1; i <= n; ++i)
     if (i > k && i <= k + jacobi.rows) jacobi.separate(i - k, tola, tolb, alpha(i), beta(i));

@@ -37,6 +37,17 @@ struct Pivots {
                          : Span{columns.end(), panel.end() - columns.end()};
   }
 
+  // The column that comes in this step, or the step in which this column came.
+  idx column(idx step) const { return uplo == Lower ? step : n + 1 - step; }
+  // Where a panel ends that begins behind the first `done` columns: it has `width` of them, or one less, so
+  // that no block is cut. If more than the `known` ones belong to it, the result is `done`.
+  idx panel_end(idx done, idx width, idx known) const {
+    const idx least = n - done <= width ? n : done + width - 1;
+    if (known < least) return done;
+    while (done < least) done += ipiv(column(done + 1)) < 0 ? 2 : 1;
+    return done;
+  }
+
   // f(block) in the order of the factorization, or for Trans in the opposite one.
   template <class F>
   void each_block(Span columns, Op op, F f) const {
@@ -76,7 +87,7 @@ struct Pivots {
   // The first block of order 1 that is zero, or 0.
   idx first_zero(const Triangle& a) const {
     for (idx step = 1; step <= n; ++step)
-      if (const idx k = uplo == Lower ? step : n + 1 - step; ipiv(k) > 0 && a.diagonal(k) == 0) return k;
+      if (const idx k = column(step); ipiv(k) > 0 && a.diagonal(k) == 0) return k;
     return 0;
   }
 };

@@ -11,11 +11,13 @@ namespace lapack {
 struct ScaledProblem {
   static constexpr double least = safe_minimum / ulp;
   IntoRange of_a{0, least}, of_b{0, least};
+  idx rows_of_b = 0;
 
   // A is m x n and the argument at `position`; B, two places on, has `rows` rows that count. A NaN in either
   // is reported as a wrong argument, and so is an infinity in A, which would scale all else to 0. If A is
   // zero, B becomes the solution: zero.
   Info scale(std::string_view name, int position, idx m, idx n, DMat a, idx rows, idx nrhs, DMat b) {
+    rows_of_b = rows;
     const double norm_a = dlange('M', m, n, a, {});
     if (!std::isfinite(norm_a)) return first_wrong(name, {{true, position}});
     (of_a = {norm_a, least}).apply(m, n, a);
@@ -30,9 +32,10 @@ struct ScaledProblem {
   }
   bool solved() const { return of_a.norm == 0; }
 
+  // If the solution has fewer rows than B, the squares of those behind it add up to the residual's.
   void undo(idx rows, idx nrhs, DMat x) const {
     of_a.apply(rows, nrhs, x);
-    of_b.undo(rows, nrhs, x);
+    of_b.undo(max(rows, rows_of_b), nrhs, x);
   }
 };
 

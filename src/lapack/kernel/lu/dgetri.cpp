@@ -2,6 +2,7 @@
 #include "lapack/kernel/lu/lu.hpp"
 #include "lapack/kernel/triangular/triangular.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
+#include "serv/scratch.hpp"
 
 namespace lapack {
 
@@ -14,17 +15,17 @@ Info dgetri(idx n, DMat a, Array<const idx> ipiv, DArray work, idx lwork) {
   if (query || n == 0) return 0;
   if (Info singular = dtrtri('U', 'N', n, a)) return singular;
 
-  // inv(A) L = inv(U), solved for blocks of columns from the last one on. With a work area for a single
-  // column they are that wide.
-  const idx least = ilaenv_getri(MinimumBlock, "DGETRI", ' ', n, threads);
+  // inv(A) L = inv(U), solved for blocks of columns from the last one on. A short WORK, such as older
+  // programs give, is replaced if there is memory. Up to order 6 its narrow blocks are as fast.
   const idx best = nb < n ? n * nb : n;
-  nb = min(nb, lwork / n);
-  if (nb < least) nb = 1;
+  nb = min(nb, n);
+  const Scratch<double> own(n > 6 && lwork < n * nb ? n * nb : 0);
+  if (!own) nb = min(nb, lwork / n);
+  const DMat l{own ? own.get() : work.p, n};
   const auto multiply = n >= inverse_worth_threads ? blas::dgemm : blas::xdgemm.call;
   const auto solve = n >= inverse_worth_threads ? blas::dtrsm : blas::xdtrsm.call;
   for (idx j = (n - 1) / nb * nb + 1; j >= 1; j -= nb) {
     const idx jb = min(nb, n - j + 1), right = j + jb;
-    const DMat l{work.p, n};
     for (idx k = 1; k <= jb; ++k)
       for (idx i = j + k; i <= n; ++i) {
         l(i, k) = a(i, j + k - 1);

@@ -16,19 +16,54 @@ namespace {
 using std::fabs;
 
 // y := numerator / pivot. Where that would overflow, the pivot is moved away from zero by doubling steps;
-// without a step it fails.
+// without a step there is no quotient. Tells whether the pivot stood as it was.
 bool divide(double numerator, double pivot, double step, double& y) {
   const auto overflows = [&] {
     const double size = fabs(pivot);
     return size < safe_minimum ? size == 0 || fabs(numerator) * safe_minimum > size
                                : size < 1 && fabs(numerator) > size / safe_minimum;
   };
+  bool stands = true;
   for (step = sign(step, pivot); overflows(); step *= 2) {
+    stands = false;
     if (step == 0) return false;
     pivot += step;
   }
   y = fabs(pivot) < safe_minimum ? (numerator / safe_minimum) / (pivot / safe_minimum) : numerator / pivot;
-  return true;
+  return stands;
+}
+
+// dlagts. With a negative job it tells the row of a pivot that was moved, which is a small change to U, but
+// not to T = P L U where L has large entries.
+idx substitute(idx job, idx n, CArray a, CArray b, CArray c, CArray d, Array<const idx> in, DArray y,
+               double& tol) {
+  if (job < 0 && tol <= 0) {
+    tol = 0;
+    for (idx k = 1; k <= n; ++k)
+      tol = max(max(tol, fabs(a(k))), max(k > 1 ? fabs(b(k - 1)) : 0, k > 2 ? fabs(d(k - 2)) : 0));
+    tol *= eps;
+    if (tol == 0) tol = eps;
+  }
+  const double step = job < 0 ? tol : 0;
+  idx moved = 0;
+  const auto fails = [&](idx k, double numerator) {
+    if (!divide(numerator, a(k), step, y(k))) moved = k;
+    return moved > 0 && job > 0;
+  };
+  const auto eliminate = [&](idx k, idx from, idx to) {
+    if (in(k)) y(k) = std::exchange(y(k + 1), y(k) - c(k) * y(k + 1));
+    else y(to) -= c(k) * y(from);
+  };
+  if (job == 1 || job == -1) {
+    for (idx k = 1; k < n; ++k) eliminate(k, k, k + 1);
+    for (idx k = n; k >= 1; --k)
+      if (fails(k, y(k) - (k < n ? b(k) * y(k + 1) : 0) - (k < n - 1 ? d(k) * y(k + 2) : 0))) return k;
+  } else {
+    for (idx k = 1; k <= n; ++k)
+      if (fails(k, y(k) - (k > 1 ? b(k - 1) * y(k - 1) : 0) - (k > 2 ? d(k - 2) * y(k - 2) : 0))) return k;
+    for (idx k = n - 1; k >= 1; --k) eliminate(k, k + 1, k);
+  }
+  return moved;
 }
 
 // The eigenvectors of one block.
@@ -73,21 +108,21 @@ struct InverseIteration {
     dlarnv(2, seed, n, x);
     blas::xdcopy(n, d, a), blas::xdcopy(n - 1, e, b), blas::xdcopy(n - 1, e, c);
     dlagtf(n, a, shift, b, c, 0, second, pivots);
-    // A small matrix is asked for no more growth than one of norm 1.
-    const double size = n * max(norm * ulp, max(norm, 1.) * fabs(a(n)));
+    // A small matrix is asked for no more growth than one of norm 1, a huge one for none that overflows.
+    const double size = min(n * max(norm * ulp, max(norm, 1.) * fabs(a(n))), 0x1p960);
     double tolerance = 0, largest = 0;
     int grown = 0, cancelled = 0;  // two more steps follow the first that is good enough
+    bool moved = false;
     for (int step = 0; step < 5 && grown < 3; ++step) {
       blas::dscal(n, size / blas::dasum(n, x), x);
-      dlagts(-1, n, a, b, c, second, pivots, x, tolerance);
+      moved |= substitute(-1, n, a, b, c, second, pivots, x, tolerance) > 0;
       if (neighbours > 0) cancelled = orthogonalize(x, z, neighbours);
       largest = x(blas::idamax(n, x)), grown += fabs(largest) >= std::sqrt(0.1 / n);
     }
     const double length = blas::dnrm2(n, x);
     blas::dscal(n, sign(1 / length, largest), x);
     if (grown < 3 || cancelled == 2 || !std::isfinite(length)) return Failed;
-    // Close to overflow dlagts moves a pivot as far as it must.
-    return cancelled == 1 || length > 0x1p1000 ? Doubtful : Sound;
+    return cancelled == 1 || moved ? Doubtful : Sound;
   }
 
   // Column `neighbours` + 1 of Z gets the vector, orthogonal to those before it. False if that failed.
@@ -145,31 +180,8 @@ Info dlagts(idx job, idx n, CArray a, CArray b, CArray c, CArray d, Array<const 
             double& tol) {
   if (Info bad = first_wrong("DLAGTS", {{job == 0 || job < -2 || job > 2, 1}, size(n, 2)})) return bad;
   if (n == 0) return 0;
-  if (job < 0 && tol <= 0) {
-    tol = 0;
-    for (idx k = 1; k <= n; ++k)
-      tol = max(max(tol, fabs(a(k))), max(k > 1 ? fabs(b(k - 1)) : 0, k > 2 ? fabs(d(k - 2)) : 0));
-    tol *= eps;
-    if (tol == 0) tol = eps;
-  }
-  const double step = job < 0 ? tol : 0;
-  const auto eliminate = [&](idx k, idx from, idx to) {
-    if (in(k)) y(k) = std::exchange(y(k + 1), y(k) - c(k) * y(k + 1));
-    else y(to) -= c(k) * y(from);
-  };
-  if (job == 1 || job == -1) {
-    for (idx k = 1; k < n; ++k) eliminate(k, k, k + 1);
-    for (idx k = n; k >= 1; --k)
-      if (!divide(y(k) - (k < n ? b(k) * y(k + 1) : 0) - (k < n - 1 ? d(k) * y(k + 2) : 0), a(k), step, y(k)))
-        return k;
-  } else {
-    for (idx k = 1; k <= n; ++k)
-      if (!divide(y(k) - (k > 1 ? b(k - 1) * y(k - 1) : 0) - (k > 2 ? d(k - 2) * y(k - 2) : 0), a(k), step,
-                  y(k)))
-        return k;
-    for (idx k = n - 1; k >= 1; --k) eliminate(k, k + 1, k);
-  }
-  return 0;
+  const idx row = substitute(job, n, a, b, c, d, in, y, tol);
+  return job > 0 ? row : 0;
 }
 
 Info dstein(idx n, CArray d, CArray e, idx m, CArray w, Array<const idx> iblock, Array<const idx> isplit,

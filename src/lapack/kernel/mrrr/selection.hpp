@@ -67,8 +67,8 @@ inline double below(double pivmin) { return std::nextafter(pivmin, 0.0); }
 // How many eigenvalues of scale * T lie up to x.
 idx count_up_to(idx n, CArray d, CArray e, double x, double scale = 1);
 
-// Whether the m columns of Z are orthogonal to nearly working precision: by the largest entry of Z' Z x - x
-// for a fixed x without small entries, which takes O(n m) operations. `work` holds n + m numbers.
-bool are_orthogonal(idx n, idx m, CMat z, DArray work);
+// Whether the m eigenvectors in Z are orthogonal to nearly working precision. Those that miss it by little
+// are corrected, and so is isuppz, if there is one. `work` holds n + m numbers.
+bool orthogonalize(idx n, idx m, DMat z, Array<idx> isuppz, DArray work);
 
 }  // namespace lapack

@@ -1,5 +1,7 @@
 // The norms of a symmetric matrix in rectangular full packed storage. The order of the sums is part of the
 // result: it is that of the memory, with the exceptions named below.
+#include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "lapack/base/fold.hpp"
@@ -12,19 +14,19 @@ namespace {
 
 using Layout = rfp::Layout<const double>;
 
-// A column of the array holds one or two runs, each along a line of the symmetric matrix.
-struct Place {
-  idx line, across;
+// Consecutive entries of the array that lie along a line of the symmetric matrix.
+struct Run {
+  idx line, across, n;  // across: where on the line it begins
 };
 
-// Of entry (i, j) of the array.
-Place place(const Layout& l, idx i, idx j) {
-  if (l.turned) std::swap(i, j);
-  const idx spare = l.rows - l.n1 - l.n2;
-  Place p;
-  if (l.lower) p = i >= j + spare ? Place{j, i - spare} : Place{l.n1 + j - 1 + spare, l.n1 + i};
-  else p = i <= l.n1 + j ? Place{l.n1 + j, i} : Place{j, i - l.n1 - 1};
-  return l.turned ? Place{p.across, p.line} : p;
+// A column of the array is two of them. The first ends on the diagonal and the second begins there, as far as
+// the rectangle has room.
+std::array<Run, 2> runs_of_column(const Layout& l, idx j) {
+  const idx rows = l.turned ? l.columns : l.rows, spare = l.rows - l.n1 - l.n2;
+  const idx end = l.lower ? (l.turned ? j - spare : j - 1 + spare) : (l.turned ? j - 1 - l.n1 : j + l.n1);
+  const idx n = std::clamp<idx>(end, 0, rows), before = l.lower && !l.turned ? l.n1 : 0;
+  const idx line = l.lower && l.turned ? l.n1 + j : j;
+  return {{{before + end, before + 1, n}, {line, line + max(0, -end), rows - n}}};
 }
 
 // A run is summed by itself and then added to its line. Unless the rectangle is turned, a diagonal entry that
@@ -34,15 +36,20 @@ double largest_sum(const Layout& l, CArray a, DArray sums) {
   for (idx i = 1; i <= n; ++i) sums(i) = 0;
   for (idx step = 1; step <= columns; ++step) {
     const idx j = l.lower && !l.turned ? columns + 1 - step : step;
-    for (idx i = 1; i <= rows;) {
-      const auto [line, begin] = place(l, i, j);
+    const double* x = a.p + (j - 1) * rows;
+    for (const Run& run : runs_of_column(l, j)) {
+      if (run.n == 0) continue;
+      const bool opens = run.across == run.line, closes = !opens && run.across + run.n - 1 == run.line;
       double sum = 0;
-      for (idx across = begin; i <= rows && place(l, i, j).line == line; ++i, ++across) {
-        const double x = std::abs(a(i + (j - 1) * rows));
-        if (across != line) sums(across) += x;
-        (across == line && across == begin && !l.turned ? sums(line) : sum) += x;
+      if (opens) (l.turned ? sum : sums(run.line)) += std::abs(x[0]);
+      for (idx i = opens; i < run.n - closes; ++i) {
+        const double magnitude = std::abs(x[i]);
+        sums(run.across + i) += magnitude;
+        sum += magnitude;
       }
-      sums(line) += sum;
+      if (closes) sum += std::abs(x[run.n - 1]);
+      sums(run.line) += sum;
+      x += run.n;
     }
   }
   Largest largest;

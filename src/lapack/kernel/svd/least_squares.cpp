@@ -182,16 +182,22 @@ Info dgelsd(idx m, idx n, idx nrhs, DMat a, DMat b, DArray s, double rcond, idx&
   if (lwork == -1) return 0;
   if (k == 0) return rank = 0;
 
-  // The least length leaves out what the reduction of a very wide matrix needs.
-  const bool factors = far && (p.shape.tall || lwork >= p.room_to_factor(solver));
-  const idx needed = factors ? 0 : 3 * p.shape.k + p.shape.l;
-  const Scratch<double> memory(lwork < needed ? needed : 0);
-  if (lwork < needed && !memory) {
+  // The least length leaves out what a wide matrix needs to be factored first, and a very wide one to be
+  // reduced.
+  const idx to_factor = far && !p.shape.tall ? idx(p.room_to_factor(solver)) : 0;
+  const idx to_reduce = 3 * p.shape.k + p.shape.l;
+  const Scratch<double> for_factors(lwork < to_factor ? to_factor : 0);
+  const bool factors = far && (lwork >= to_factor || for_factors), lacking = !factors && lwork < to_reduce;
+  const Scratch<double> for_reduction(lacking ? to_reduce : 0);
+  if (lacking && !for_reduction) {
     serv::report(serv::xerbla, p.name, serv::not_enough_memory);
     return no_memory;
   }
-  const Info info = p.solve(factors, memory ? Work{memory.get(), needed} : Work{work, lwork},
-                            [&](const Reduced& reduced) { return by_division(p, reduced, leaf, iwork); });
+  const Work area = for_factors     ? Work{for_factors.get(), to_factor}
+                    : for_reduction ? Work{for_reduction.get(), to_reduce}
+                                    : Work{work, lwork};
+  const Info info =
+      p.solve(factors, area, [&](const Reduced& reduced) { return by_division(p, reduced, leaf, iwork); });
   tell_lengths();
   return info;
 }

@@ -74,7 +74,7 @@ Info bisect_and_iterate(const auto& a, Selected x, CArray d, CArray e, Work work
       return failed;
     }
     failures = dstein(n, d, e, x.m, x.w, iblock, isplit, x.z, work.p, rest, ifail);
-    if (!(x.abstol > 0) || (failures == 0 && are_orthogonal(n, x.m, x.z, work.p))) break;
+    if (!(x.abstol > 0) || (failures == 0 && orthogonalize(n, x.m, x.z, {}, work.p))) break;
   }
   a.apply_q(x.m, x.z, work);
   sort_pairs(n, x.m, x.w, x.z, failures, ifail);
