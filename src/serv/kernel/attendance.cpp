@@ -45,7 +45,7 @@ OF_THREAD Ticks asleep_from = 0, last_call = 0, forgone = 0;
 // It takes some 0.15 ms to wake them. Small calls do it when together they could have saved that, and if the
 // helpers then stay awake for the next ones.
 bool worth_waking(Ticks saving, Ticks now) {
-  constexpr Ticks Waking = 160'000 * Millisecond / 1'000'000;
+  constexpr Ticks Waking = Millisecond / 6;
   const Ticks pause = now - std::exchange(last_call, now);
   if (now < asleep_from) return true;
   if (pause > Awake || kmp_get_blocktime() == 0) forgone = 0;
