@@ -168,8 +168,12 @@ void assign(const Process* p, int32_t device) {
 }
 
 void stop(int32_t device) {
-  if (const Object pipeline = std::exchange(pipelines[device], 0)) HULPipelineDestroy(pipeline);
+  end_pipeline(device);
   end_process(device);
+}
+
+void end_pipeline(int32_t device) {
+  if (const Object pipeline = std::exchange(pipelines[device], 0)) HULPipelineDestroy(pipeline);
 }
 
 void end_process(int32_t device) { destroy_process(process_of(device).exchange(0)); }

@@ -36,8 +36,9 @@ void delete_process(Process* process) API("jorv_be_device_free");
 int32_t start(Process* process, int32_t engine, const char* worker, const char* folders)
     API("jorv_be_device_init");
 void assign(const Process* process, int32_t device) API("jorv_be_fill_externs_from_device_struct");
-void stop(int32_t device) API("jorv_be_device_fini");
-// The process alone. Any thread may do this at any time: it also ends the calls that wait for the card.
+void stop(int32_t device) API("jorv_be_device_fini");  // by these two
+void end_pipeline(int32_t device);
+// Any thread may do this at any time: it also ends the calls that wait for the card.
 void end_process(int32_t device);
 bool runs(int32_t device);
 

@@ -6,7 +6,6 @@
 
 #include "base/views.hpp"
 #include "offload/frame.hpp"
-#include "offload/patience.hpp"
 
 namespace offload {
 
@@ -50,13 +49,11 @@ struct Card {
              std::initializer_list<Handle> handles) const {
     if (invoke(worker, &record, sizeof record, handles.begin(), int32_t(handles.size()), device) != 0)
       return false;
-    limit_task(device, patience_for(flops));
+    limit_task(device, seconds_for(flops));
     return true;
   }
   // Solves, the slowest of the workers, reach an eighth of a card's peak rate.
-  double patience_for(double flops) const {
-    return patience(flops / (0.125 * max(1e9, peak_rate(device, 0, -1))));
-  }
+  double seconds_for(double flops) const { return flops / (0.125 * max(1e9, peak_rate(device, 0, -1))); }
   bool wait() const { return offload::wait(device) == 0; }
 };
 

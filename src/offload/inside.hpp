@@ -43,6 +43,11 @@ int32_t send_task(void* message, const backend::Object* buffers, uint32_t count,
 int32_t wait_for_task(int32_t device, int32_t blocking) API("jorv_ueaa_prv_sync_task");
 // The first and the last task of a process. A card may be greeted again.
 void greet(int32_t device, int32_t devices);
-void dismiss(int32_t device, double seconds);
+void dismiss(int32_t device);
+
+// --- the end (devices.cpp) ---
+// Ends the process of a card that has failed, and every call that waits for it. False when the runtime hangs
+// in that too.
+bool end_process(int32_t device);
 
 }  // namespace offload

@@ -34,13 +34,19 @@ struct Memory {
 };
 constinit Memory memories[table_size]{};
 
+// To hand out most of its memory, or to take it back, may take a healthy card many seconds.
+double seconds_for(uint64_t bytes, int32_t device) { return transfer_time(device, bytes, true); }
+
+backend::Object allocate_on_card(uint64_t bytes, int32_t device) {
+  const TimeLimit limit(device, seconds_for(bytes, device));
+  return backend::allocate(bytes, device);
+}
+
 Buffer* new_buffer(uint64_t bytes, int32_t device) {
-  // To hand out most of its memory may take a healthy card many seconds.
-  const TimeLimit limit(device, patience(transfer_time(device, bytes, true)));
   bytes = whole_units(bytes, 2 << 20);
   auto* b = static_cast<Buffer*>(std::malloc(sizeof(Buffer)));
   const Handle first = b ? take_range(device, bytes, b) : 0;
-  const backend::Object object = first ? backend::allocate(bytes, device) : 0;
+  const backend::Object object = first ? allocate_on_card(bytes, device) : 0;
   if (!object) {
     // Its memory may be taken, or the card may be dead: one that does not answer is distrusted.
     if (first && !device_is_busy[device]) greet(device, device_count());
@@ -53,7 +59,7 @@ Buffer* new_buffer(uint64_t bytes, int32_t device) {
 }
 
 void delete_buffer(Buffer* b, int32_t device) {
-  const TimeLimit limit(device);
+  const TimeLimit limit(device, seconds_for(b->bytes, device));
   Memory& memory = memories[device];
   Buffer** link = &memory.buffers;
   while (*link != b) link = &(*link)->next;

@@ -1,8 +1,8 @@
-// How long a card may take. One that takes longer counts as hanging: its process is destroyed, which also
-// ends every call that waits for it.
+// How long a card may take. For all that it is asked it has ten times as long as it should need. What it
+// takes beyond that is late, and adds up over a call of ours: a card that is always a little late fails like
+// one that hangs. Its process is then ended, and with it whatever waits for the card.
 #pragma once
 
-#include <algorithm>
 #include <atomic>
 
 #include "offload/devices.hpp"
@@ -10,43 +10,49 @@
 
 namespace offload {
 
-// For whatever takes no time. Generous: a busy machine is no fault of the card.
-extern std::atomic<double> least_patience;
-// For what should take so many seconds.
-inline double patience(double seconds = 0) { return std::max(10 * seconds, least_patience.load()); }
+// So many seconds late may a card be. Generous: a busy machine is no fault of the card.
+extern std::atomic<double> usual_patience;
+// At the beginning of a call. Device 0 stands for what is asked before a card has a process, or to end that.
+void renew_patience(int32_t device, double seconds = usual_patience);
 
-// Time that runs out while somebody looks. What lies between two looks counts as a second at most: this
-// process may have been stopped meanwhile, by a debugger perhaps.
-struct Patience {
-  double seconds_left, last_look;
+// The time that is left for something. It passes only while somebody looks again and again: between two looks
+// this process may have been stopped, by a debugger perhaps, or the machine may have slept.
+class TimeLeft {
+ public:
+  TimeLeft() = default;
+  TimeLeft(int32_t device, double needed_seconds);
+  // Looks. True when our patience with the card is at an end.
+  bool is_over();
 
-  bool ends() {
-    const double now = platform::seconds();
-    seconds_left -= std::min(now - last_look, 1.0);
-    last_look = now;
-    return seconds_left < 0;
-  }
+ private:
+  int32_t device_ = 0;
+  double seconds_ = 0, last_look_ = 0;
 };
 
-// Most calls of the runtime return only when the card has answered. While one of these lives, a thread of our
-// own destroys the card's process as soon as the time is over. The first one for a card holds.
+// Most calls of the runtime return only when the card has answered. Around them stands one of these: a thread
+// of our own looks at its time, and ends the card's process when that is over.
 class TimeLimit {
  public:
-  explicit TimeLimit(int32_t device, double seconds = patience());
+  // Starts that thread if there is none yet. Without it no card may be used.
+  static bool keep_watch();
+
+  explicit TimeLimit(int32_t device, double needed_seconds = 0);
   ~TimeLimit();
   TimeLimit(const TimeLimit&) = delete;
   TimeLimit& operator=(const TimeLimit&) = delete;
 
  private:
-  std::atomic<double>* const end_;
-  double own_end_;
+  static void watch();
+
+  const platform::Uncancelled whole_;  // else that thread would look at the stack of one that has gone
+  const int32_t device_;
+  TimeLeft left_;
+  TimeLimit* next_;
 };
 
-// Starts that thread if there is none yet. Without it no card may be used.
-bool keep_time();
-
-// Runs it on a thread of its own, one after the other. False when that takes longer; the thread is then left
-// behind, and nothing can be run any more.
-bool runs_within(double seconds, void (*run)());
+// For calls of the runtime that no end of a process would interrupt. Runs question(device) on a thread of its
+// own; one at a time for each device. False when that takes too long: the thread is then left behind, and the
+// device is asked nothing more in this way.
+bool answered_in_time(int32_t device, double needed_seconds, void (*question)(int32_t device));
 
 }  // namespace offload

@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <cstring>
 
-#include "offload/patience.hpp"
 #include "serv/services.hpp"
 #include "serv/utilities.hpp"
 
@@ -144,7 +143,7 @@ int32_t send_threading(int32_t device) {
   const Threading* record = threading_of(device);
   if (!record || invoke("configure_device_threading_worker", record, sizeof *record, nullptr, 0, device) != 0)
     return -1;
-  limit_task(device, patience());
+  limit_task(device, 0);
   return wait(device) == 0 ? 0 : -1;
 }
 

@@ -78,7 +78,7 @@ int32_t transfer(Direction direction, Way way, Pieces pieces, const Block& b, co
     backend::Object staging = 0;
     if (way != Direct && staging_buffer(&memory, &staging, bytes, direction == ToDevice, b.device) != 0)
       return -1;
-    const TimeLimit limit(b.device, patience(transfer_time(b.device, bytes, false)));
+    const TimeLimit limit(b.device, transfer_time(b.device, bytes, false));
     if (!move(direction, way, locate(piece.handle, b.device), bytes, memory, staging,
               [&] { repack(memory, first, piece.cols); })) {
       distrust(b.device);

@@ -35,6 +35,11 @@ struct Setup {
   std::int64_t fault_at = 0;  // the call that Counters::calls gives this number; to tear, the transfer
   std::string fault_in{};     // and the next call of the function, or start of the worker, of this name
   Fault fault = Fault::Refuse;
+  // Each answer of the functions whose names begin so, or the end of each task of that worker, is late. A
+  // call ends earlier when the device's process is destroyed.
+  std::string late_in{};
+  double late_seconds = 0;
+  int late_engine = 0;
 };
 
 struct Counters {

@@ -1,5 +1,6 @@
 // The runtime in the host's process. It has no thread: each call is a request to a device and its answer.
 #include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <cstring>
 #include <deque>
@@ -26,9 +27,12 @@ struct Event {
   uint64_t task;
 };
 
+using Clock = std::chrono::steady_clock;
+
 // A task from its start to the wait that sees its end.
 struct Task {
   uint64_t number;
+  Clock::time_point earliest_end;
   std::vector<Object> buffers;
   std::span<char> answer;
 };
@@ -106,6 +110,7 @@ class Call {
   // Counts the call, and tells whether it is the one to fail.
   bool strikes(Device* device, const std::string& worker = "", int64_t transfer = -1) {
     Setup& setup = runtime.setup;
+    if (device) be_late(*device);
     const bool named = !setup.fault_in.empty() && (setup.fault_in == name_ || setup.fault_in == worker);
     const int64_t call = ++runtime.counters.calls;
     if ((setup.fault == Fault::Tear ? transfer : call) != setup.fault_at && !named) return false;
@@ -126,6 +131,18 @@ class Call {
     count();
     if (runtime.counters.faults > faults) std::condition_variable().wait(lock_, [] { return false; });
   }
+  Clock::duration lateness(const Device& device, const std::string& name) const {
+    const Setup& setup = runtime.setup;
+    const bool late =
+        !setup.late_in.empty() && name.starts_with(setup.late_in) && device.engine == setup.late_engine;
+    return std::chrono::milliseconds(late ? int64_t(1000 * setup.late_seconds) : 0);
+  }
+  void wait_until(Clock::time_point end, Device& device) {
+    const bool had_process = device.channel.has_value();
+    if (end > Clock::now())
+      device.killed.wait_until(lock_, end, [&] { return had_process && !device.channel; });
+  }
+  void be_late(Device& device) { wait_until(Clock::now() + lateness(device, name_), device); }
   void need_answer(Device& device) {
     if (!device.hangs) return;
     device.killed.wait(lock_, [&] { return !device.channel; });
@@ -274,7 +291,9 @@ int32_t HULProcessGetFunctionHandles(Object process, uint32_t count, const char*
 int32_t HULProcessDestroy(Object process, int32_t timeout, uint32_t force, void* result, void* reason) {
   return Call::run(__func__, [&](Call& call) {
     call.constants(timeout == 0 && force == 1 && !result && !reason);
-    call.find<Process>(process).device->kill();
+    const auto device = call.find<Process>(process).device;
+    call.be_late(*device);
+    device->kill();
     destroy(process, runtime.processes), call.count();
   });
 }
@@ -322,7 +341,10 @@ int32_t HULPipelineRunFunction(Object pipeline, Object function, uint32_t count,
       call.ask(*device, {Request::Run, 0, length, count, polls_to_hold(*device)},
                {{reinterpret_cast<const char*>(regions.data()), count * sizeof(Region)}, {message, length}});
     *done = {pipeline, ++device->tasks_started};
-    device->tasks.push_back({done->task, {buffers, buffers + count}, {answer, answer_length}});
+    device->tasks.push_back({done->task,
+                             Clock::now() + call.lateness(*device, worker),
+                             {buffers, buffers + count},
+                             {answer, answer_length}});
   });
 }
 
@@ -333,7 +355,9 @@ int32_t HULEventWait(uint32_t count, const Event* event, int32_t timeout, uint32
     const auto device = call.find<Pipeline>(event->pipeline).device;
     if (call.strikes(device.get())) throw Call::Failure{};
     while (!device->tasks.empty() && device->tasks.front().number <= event->task) {
-      if (device->hangs && device->channel && timeout == 0) return void(call.result = TimedOut);
+      const bool is_late = Clock::now() < device->tasks.front().earliest_end;
+      if ((device->hangs || is_late) && device->channel && timeout == 0) return void(call.result = TimedOut);
+      call.wait_until(device->tasks.front().earliest_end, *device);
       Outcome outcome;
       const std::span<char> bytes(reinterpret_cast<char*>(&outcome), sizeof outcome);
       if (call.ask(*device, {timeout ? Request::Wait : Request::Poll}, {}, bytes)) {

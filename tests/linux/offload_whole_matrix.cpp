@@ -165,10 +165,22 @@ TEST(OffloadWholeMatrix, RefusesOrReportsWhateverFails) {
   });
 }
 
+// A result that has failed to come may still be on its way.
+TEST(OffloadWholeMatrix, LeavesNoCardThatCouldWriteLater) {
+  with_cards({}, 1, {}, [] {
+    start_cards();
+    keep_reports();
+    control().setup.fault_in = "HULBufferRead";
+    CASE(dgeqlf, 20, 10, x.matrix(20, 10), x.vector(10), WORK).check();
+    EXPECT_EQ(counters().faults, 1);
+    EXPECT_EQ(control().processes, 0);
+  });
+}
+
 TEST(OffloadWholeMatrix, WaitsForATallMatrixNoLongerThanItsWorkAsks) {
   with_cards({.fault_in = "jorv_lapack_ao_dgeqlf_card", .fault = Fault::Hang}, 1, {}, [] {
     start_cards();
-    offload::least_patience = 0.2;
+    offload::usual_patience = 0.05;
     const Case tall = CASE(dgeqlf, 50000, 2, x.matrix(50000, 2), x.vector(2), WORK);
     EXPECT_EQ(tall.check(), std::nullopt);
   });

@@ -111,19 +111,19 @@ int sweep_faults(Run run, int stride = 1) {
   const int before = failures();
   int faults = 0;
   Setup& setup = control().setup;
-  const double patience = offload::least_patience;
+  const double patience = offload::usual_patience;
   for (const Fault fault : {Fault::Refuse, Fault::Tear, Fault::Die, Fault::Hang}) {
     const bool hangs = fault == Fault::Hang;
     const int step = hangs ? 4 * stride : stride;
     for (int k = 1, struck = 1; struck && failures() == before; k += step, faults += struck) {
       SCOPED_TRACE(testing::Message() << "fault " << int(fault) << " at call " << k);
       start_cards();
-      if (hangs) offload::least_patience = 0.2;  // on a busy machine other cards may then seem to hang too
+      if (hangs) offload::usual_patience = 0.05;  // on a busy machine other cards may then seem to hang too
       setup.fault = fault, setup.fault_at = k, ++setup.seed;
       run();
       struck = counters().faults > 0, setup.fault_at = 0;
       run();
-      offload::least_patience = patience;
+      offload::usual_patience = patience;
       offload::Frame("NEXT");  // notes what has failed outside a frame
       if (hangs || offload::running_cards() < offload::card_count()) stop_cards();
     }

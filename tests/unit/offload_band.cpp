@@ -73,6 +73,14 @@ TEST(OffloadBand, GivesTheHostsEigenvalues) {
     });
 }
 
+TEST(OffloadBand, LeavesACardWithoutAShareAlone) {
+  with_cards({.engines = 2}, 1, {"JORV_ORQ_0_WORKDIVISION=0"}, [] {
+    start_cards();
+    Reduction{'V', 'L', 41, 8}.check();
+    EXPECT_EQ(counters().calls, 0);
+  });
+}
+
 TEST(OffloadBand, EndsRightWhateverFails) {
   for (const Reduction& reduction : {Reduction{'V', 'L', 25, 6}, Reduction{'U', 'U', 20, 6, 5}})
     with_cards({}, 1, {}, [&] { EXPECT_GT(sweep_faults([&] { reduction.check(); }), 90); });

@@ -1,5 +1,6 @@
 // The device layer on simulated cards: their choice and start, memory, transfers and tasks.
 #include <elf.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <cmath>
@@ -119,11 +120,93 @@ TEST(Devices, LeaveNothingBehindWhenTheirStartFails) {
 TEST(Devices, AreLeftWhenOneHangsAtItsStart) {
   for (const char* call : {"HULEngineGetCount", "HULEngineGetInfo", "HULProcessCreateFromFile"})
     with_cards({.engines = 2, .fault_in = call, .fault = Fault::Hang}, 1, {}, [=] {
-      least_patience = 0.2;
+      usual_patience = 0.05;
       EXPECT_FALSE(Frame("TEST")) << call;
       EXPECT_EQ(counters().faults, 1) << call;
       EXPECT_EQ(status, Failed) << call;
     });
+}
+
+// How often a card can be sent something, run a task and answer: ten times, if it does not fail.
+int rounds(int device) {
+  Handle at;
+  double x = 1;
+  int done = 0;
+  if (allocate(&at, 8, 1, device) != 0) return 0;
+  while (done < 10 && write(1, 1, &x, 1, at, 1, 8, device) == 0 && read(1, 1, at, 1, &x, 1, 8, device) == 0 &&
+         Card{device}.start(harmless_worker, 0, Threading{}, {}) && Card{device}.wait())
+    ++done;
+  return done;
+}
+
+// Of two cards the first is late in one of its answers, each time by less than our patience, or for ever.
+TEST(Devices, AreGivenUpWhenTheyAreLateAgainAndAgain) {
+  const struct {
+    std::string late_in;
+    double seconds;
+    int most;  // rounds of that card
+  } cases[] = {{"HULBufferWrite", 0.3, 6}, {"HULBufferRead", 0.3, 6}, {"HULPipelineRunFunction", 0.3, 6},
+               {harmless_worker, 0.3, 6},  {"HULEventWait", 60, 0},   {"HULBufferCreate", 60, 0}};
+  for (const auto& c : cases)
+    with_cards({.engines = 2}, 1, {}, [&] {
+      SCOPED_TRACE(c.late_in);
+      start_cards();
+      usual_patience = 0.15;
+      control().setup.late_in = c.late_in, control().setup.late_seconds = c.seconds;
+      {
+        const Frame call("TEST");
+        const int done = rounds(1);
+        EXPECT_GE(done, c.most > 0);
+        EXPECT_LE(done, c.most);
+        EXPECT_EQ(rounds(2), 10);
+      }
+      EXPECT_EQ(running_cards(), 1);
+    });
+}
+
+TEST(Devices, AreForgivenInTheNextCall) {
+  with_running_card({}, [] {
+    usual_patience = 0.15;
+    control().setup.late_in = "HULBufferCreate", control().setup.late_seconds = 0.3;
+    for (int call = 0; call < 4; ++call) {
+      const Frame frame("TEST");
+      EXPECT_EQ(rounds(1), 10);
+    }
+  });
+}
+
+// What passes while this process is stopped is no fault of the card.
+TEST(Devices, AreNotLateWhileTheHostIsStopped) {
+  with_running_card({}, [] {
+    usual_patience = 0.4;
+    control().setup.late_in = harmless_worker, control().setup.late_seconds = 0.1;
+    const pid_t host = getpid();
+    if (fork() == 0) {
+      for (int i = 0; i < 2; ++i) usleep(200000), kill(host, SIGSTOP), usleep(600000), kill(host, SIGCONT);
+      _exit(0);
+    }
+    const Frame call("TEST");
+    EXPECT_EQ(rounds(1), 10);
+  });
+}
+
+// Not even the end of its process comes then, and nothing else is asked of the card.
+TEST(Devices, AreLeftAloneWhenTheyCannotBeEnded) {
+  alone(enabled(1), [] {
+    control().setup = {.late_in = "HULProcessDestroy", .late_seconds = 1000};
+    start_cards();
+    usual_patience = 0.1;
+    control().setup.fault_in = harmless_worker, control().setup.fault = Fault::Hang;
+    {
+      const Frame call("TEST");
+      EXPECT_EQ(rounds(1), 0);
+    }
+    const auto calls = counters().calls;
+    EXPECT_FALSE(Frame("TEST"));
+    finalize();
+    EXPECT_EQ(start_devices("libjorv_ao_worker.so"), -1);
+    EXPECT_EQ(counters().calls, calls);
+  });
 }
 
 TEST(Ranges, AreTakenFirstFitAndMerge) {

@@ -125,7 +125,7 @@ void at_full_size(const char* worker, int n, Test test) {
   with_cards({.real_threads = 3}, 4, {}, [&] {
     // The child's usual time, and the card's, are too short for this on a small, busy machine.
     alarm(600);
-    offload::least_patience = 600;
+    offload::usual_patience = 600;
     Matrix a = dense::random(n, n), x = dense::random(n, 1, 2), b(n, 1);
     int info = -99;
     const Matrix got = test(n, a, x, b, info);

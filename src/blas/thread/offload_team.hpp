@@ -11,10 +11,10 @@ namespace blas {
 using offload::Card, offload::CardBuffer, offload::CardMat, offload::block_ld;
 
 // Independent lines 0 .. n-1, divided by shares. The cards come first, with whole granules, and each has a
-// thread that drives it. The other threads compute the rest:
+// part of the team that drives it. The other parts compute the rest:
 //
 //     | card 1 | card 3 |     rest      |
-//      thread 0 thread 1 threads 2, 3, 4
+//       part 0   part 1   parts 2, 3, 4
 class Division {
  public:
   struct Slab {
@@ -23,7 +23,7 @@ class Division {
   };
 
   Division() = default;
-  // No more cards have a share than the team has threads.
+  // No more cards have a share than the team has parts.
   Division(const offload::Shares& shares, idx n, idx granule) : rest_{0, n} {
     for (int device = 1; device < offload::table_size; ++device) {
       if (!(shares[device] > 0)) continue;
@@ -36,14 +36,13 @@ class Division {
   const Slab* begin() const { return slabs_; }
   const Slab* end() const { return slabs_ + cards_; }
   Span rest() const { return rest_; }
-  idx cards() const { return cards_; }
   Slab own_slab(Team team) const { return team.rank < cards_ ? slabs_[team.rank] : Slab{}; }
 
-  // This thread's part of the host's work. When all threads drive cards, all do some of it afterwards.
+  // What a part does of the host's work. When all of them drive cards, all do some of it afterwards.
   Span own_slice(Span all, Team team) const {
-    const idx drivers = cards_ < team.size ? cards_ : 0, threads = team.size - drivers;
+    const idx drivers = cards_ < team.size ? cards_ : 0, others = team.size - drivers;
     if (team.rank < drivers) return {};
-    const idx step = round_up((all.n + threads - 1) / threads, 4);
+    const idx step = round_up((all.n + others - 1) / others, 4);
     const idx from = min((team.rank - drivers) * step, all.n);
     return {all.from + from, min(step, all.n - from)};
   }

@@ -152,29 +152,3 @@ void Helpers::take_own(Team self, Round round) {
 void Helpers::take_any(Round round) {
   for (idx part = 0; part < round % Next; ++part) take(part, round);
 }
-
-void Thread::barrier() const {
-  if (size > 1) {
-#pragma omp barrier
-  }
-}
-
-idx together(idx threads, void (*body)(void*, Thread), void* context) {
-  if (heard) heard(threads);
-  const platform::Uncancelled whole;
-  const platform::Openmp openmp;
-  idx size = 1;
-  if (!openmp) return body(context, {{0, 1}}), 1;
-  const Region region;
-  const int awake = region.time();
-#pragma omp parallel num_threads(static_cast<int>(min(threads, Helpers::Most))) firstprivate(awake)
-  {
-    const RunsParts inside;
-    const Thread self{{omp_get_thread_num(), omp_get_num_threads()}};
-    body(context, self);
-    if (self.rank == 0) size = self.size;
-    else Region::stay_awake(awake);
-  }
-  region.ended(size - 1);
-  return size;
-}

@@ -14,7 +14,7 @@ namespace lapack {
 Info dggev(char jobvl, char jobvr, idx n, DMat a, DMat b, DArray alphar, DArray alphai, DArray beta, DMat vl,
            DMat vr, DArray work, idx lwork);
 // The same with a choice of the balancing (dggbal) and with condition numbers (dtgsna). Scaling that would
-// spoil the vectors is left out; its factors are then 1.
+// spoil eigenvalues is left out; its factors are then 1.
 Info dggevx(char balanc, char jobvl, char jobvr, char sense, idx n, DMat a, DMat b, DArray alphar,
             DArray alphai, DArray beta, DMat vl, DMat vr, idx& ilo, idx& ihi, DArray lscale, DArray rscale,
             double& abnrm, double& bbnrm, DArray rconde, DArray rcondv, DArray work, idx lwork,

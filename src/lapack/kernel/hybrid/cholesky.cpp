@@ -3,7 +3,7 @@
 #include "lapack/kernel/cholesky/cholesky.hpp"
 
 #include "lapack/kernel/cholesky/factorization.hpp"
-#include "lapack/kernel/hybrid/driver.hpp"
+#include "lapack/kernel/hybrid/run.hpp"
 #include "lapack_ps/trapezoids.hpp"
 #include "serv/scratch.hpp"
 #include "trans/trans.hpp"
@@ -109,11 +109,11 @@ idx dpotrf(char uplo, idx n, DMat a, idx& info, const Tuning& tuning) {
   ao_dag_context dag(n, n, a.ld, tuning, true);
   Cholesky cholesky(dag, as<Uplo>(uplo), a);
   if (!cholesky) return NoHostMemory;
-  Driver driver(dag, cholesky);
-  const idx refused = driver.prepare();
+  HybridRun run(dag, cholesky);
+  const idx refused = run.prepare();
   if (refused == Unsuitable) return of_the_host(lapack::dpotrf(uplo, n, a), info);
   if (refused) return refused;
-  if (driver.factor(serv::get_max_threads())) return 0;
+  if (run.factor(serv::get_max_threads())) return 0;
   info = cholesky.steps.failed_column();
   return info > 0 ? 0 : stopped;
 }

@@ -7,7 +7,7 @@
 //   bool start(Card, Span panel, CardMat slot, idx n, CardMat columns, Handle extra)
 #pragma once
 
-#include "lapack/kernel/hybrid/driver.hpp"
+#include "lapack/kernel/hybrid/run.hpp"
 #include "offload/frame.hpp"
 #include "serv/helpers.hpp"
 
@@ -56,9 +56,9 @@ template <class Steps>
 idx factor_by_columns(Steps& steps, idx n, DMat a, const Tuning& tuning, idx threads) {
   ao_dag_context dag(n, n, a.ld, tuning, false);
   ByColumns<Steps> routine{dag, steps, a};
-  Driver driver(dag, routine);
-  if (const idx refused = driver.prepare()) return refused == Unsuitable ? NotShared : refused;
-  return driver.factor(threads) ? 0 : stopped;
+  HybridRun run(dag, routine);
+  if (const idx refused = run.prepare()) return refused == Unsuitable ? NotShared : refused;
+  return run.factor(threads) ? 0 : stopped;
 }
 
 // With one card, which holds the last columns. For each panel: factor it, update on both, wait, and take back
@@ -119,14 +119,13 @@ class Lockstep {
   }
 
   void update_on_the_host(idx first_panel, idx last_panel, Span tiles) {
-    const double each = double(m_) * double(nb_) * double(nb_);
-    parallel(min(threads_, tiles.n), each * double(tiles.n) * double(last_panel - first_panel + 1),
-             [&](Team team) {
-               const Span own = deal(tiles.n, team);
-               for (idx t = tiles.from + own.from; t < tiles.from + own.end(); ++t)
-                 for (idx p = first_panel; p <= last_panel; ++p)
-                   steps_.update(tile(p), tile(t), {team.rank, true});
-             });
+    const double panels = last_panel - first_panel + 1;
+    const double work = panels * double(tiles.n) * double(m_) * double(nb_) * double(nb_);
+    parallel(min(threads_, tiles.n), work, [&](Team team) {
+      const Span own = deal(tiles.n, team);
+      for (idx t = tiles.from + own.from; t < tiles.from + own.end(); ++t)
+        for (idx p = first_panel; p <= last_panel; ++p) steps_.update(tile(p), tile(t), {team.rank, true});
+    });
   }
 
   // The card's last few all at once. While the host has more columns than threads, one for every other panel.

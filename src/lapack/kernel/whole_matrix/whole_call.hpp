@@ -48,7 +48,7 @@ struct Call {
 
   double efficiency = 0.5;  // of the card, as a fraction of its peak rate
   // At most, for each n^3 or m n min(m, n) of its largest operand, at the pace of the workers that
-  // patience_for knows.
+  // Card::seconds_for knows.
   double operations = 4;
   bool host_answers_complaints = false;
   bool must_fit_usable_memory = false;

@@ -1,4 +1,4 @@
-// One driver for the three scheduled factorizations. A Routine tells what its steps are:
+// One course for the three scheduled factorizations. A Routine tells what its steps are:
 //
 //   double reserved()                          doubles of a card's memory that are not for tile columns
 //   idx extra()                                those that it puts behind them
@@ -63,9 +63,9 @@ class alignas(64) Commits {
 };
 
 template <class Routine>
-class Driver {
+class HybridRun {
  public:
-  Driver(ao_dag_context& dag, Routine& routine) : dag_(dag), routine_(routine) {}
+  HybridRun(ao_dag_context& dag, Routine& routine) : dag_(dag), routine_(routine) {}
 
   // Everything that can be refused: 0, or a Refusal with nothing touched.
   idx prepare() {
@@ -86,7 +86,8 @@ class Driver {
     dag_.first_column_is_done();
     for (idx k = 1; k <= dag_.cards(); ++k)
       if (dag_.card(k).has_bundle() && !routine_.send_factor(sites_[k], 0, 0)) dag_.do_without_cards();
-    together(threads, [&](Thread team) { take_tasks(team.rank); });
+    const double work = double(dag_.m) * double(dag_.n) * double(dag_.n) / 3;
+    parallel(threads, work, [&](Team part) { take_tasks(part.rank); });
     return !commits_.stopped();
   }
 
