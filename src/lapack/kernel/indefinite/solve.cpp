@@ -85,7 +85,9 @@ constexpr idx column_by_column = 0;  // in the place of a number of threads
 
 Info solve(idx threads, const Triangle& a, Array<const idx> ipiv, idx nrhs, DMat b) {
   if (a.n == 0) return 0;
-  deal_if_worth(nrhs >= 4 ? threads : 1, a.n, a.n, nrhs, b, [&](idx own, DMat part) {
+  // Each part copies the factors. That pays from about order 60 on.
+  const bool alone = nrhs < 4 || double(a.n) * double(a.n) * double(nrhs) < 2.5e5;
+  deal_if_worth(alone ? 1 : threads, a.n, a.n, nrhs, b, [&](idx own, DMat part) {
     Solution{a, {a.uplo, a.n, ipiv}, own, part}.solve(threads != column_by_column && own >= worth_panels);
   });
   return 0;
