@@ -12,7 +12,6 @@
 namespace {
 
 constexpr Ticks Millisecond = 2'500'000;  // about
-constexpr Ticks Awake = 5 * Millisecond;  // so long our helpers wait for another region
 
 // How long it is until then. None if that is more than it can be: the clock goes back when the machine has
 // slept or moved.
@@ -38,20 +37,46 @@ class Debt {
   static inline constinit std::atomic<Ticks> paid_ = 0;  // when it will be
 };
 
-// What this thread knows of its helpers: when they fall asleep unless another region comes, and what the
-// calls since have done without them.
-OF_THREAD Ticks asleep_from = 0, last_call = 0, forgone = 0;
+// When the helpers of this thread sleep. Between two regions OpenMP's threads yield for 200 ms, so a host
+// that multiplies small matrices ten times a second would keep all processors busy. Ours sleep after 5 ms,
+// and after one if the host has just paused for longer than that, since they would wait in vain again.
+class Sleep {
+ public:
+  static bool begun(Ticks now) { return now >= from_; }
 
-// It takes some 0.15 ms to wake them. Small calls do it when together they could have saved that, and if the
-// helpers then stay awake for the next ones.
-bool worth_waking(Ticks saving, Ticks now) {
-  constexpr Ticks Waking = Millisecond / 6;
-  const Ticks pause = now - std::exchange(last_call, now);
-  if (now < asleep_from) return true;
-  if (pause > Awake || kmp_get_blocktime() == 0) forgone = 0;
-  forgone += saving;
-  return forgone > Waking;
-}
+  // Before a region. It takes some 0.15 ms to wake them. Small calls do it when together they could have
+  // saved that, and if the helpers then stay awake for the next ones.
+  static bool worth_ending(Ticks saving, Ticks now) {
+    constexpr Ticks Waking = Millisecond / 6;
+    pause_ = now - std::exchange(last_call_, now);
+    if (!begun(now)) return true;
+    if (pause_ > Long * Millisecond || kmp_get_blocktime() == 0) forgone_ = 0;
+    forgone_ += saving;
+    return forgone_ > Waking;
+  }
+  // And in how many milliseconds after it they begin. On a busy machine each yield gives a time slice away,
+  // and the next region comes to wait for them all.
+  static int after(Ticks now) {
+    constexpr int Usual = 200;  // any other time is the host's wish
+    static const bool chosen = platform::read_variable("KMP_BLOCKTIME", nullptr, 0) >= 0;
+    const int time = kmp_get_blocktime();
+    if (time != Usual || chosen) return time;
+    return Debt::at(now) > 0 ? 0 : pause_ > Long * Millisecond ? 1 : Long;
+  }
+  static void region_ended(Ticks now, int awake) {
+    last_call_ = now;
+    from_ = now + awake * Millisecond;
+    forgone_ = 0;
+  }
+  static void forget() { from_ = 0; }
+
+  static constexpr int Long = 5;  // ms
+
+ private:
+  // When they fall asleep unless another region comes, and what the calls since have done without them.
+  static inline OF_THREAD Ticks from_ = 0, forgone_ = 0;
+  static inline OF_THREAD Ticks last_call_ = 0, pause_ = 0;
+};
 
 // Other programs keep processors busy, and a container may have a quota that the system doesn't tell. A
 // thread more than there are processors costs more than it does: it loses its processor in the middle of a
@@ -75,7 +100,7 @@ class Processors {
 
   // While region follows upon region the helpers are awake, so each wants a processor all the time.
   static void look(Ticks now) {
-    const bool awake = now < asleep_from;
+    const bool awake = !Sleep::begun(now);
     if (awake && now > last_.ticks && now - last_.ticks < Often) return;
     const Look before = last_;
     last_ = {now, Bell::slept, platform::seconds(), platform::processor_time(), All};
@@ -132,7 +157,7 @@ class Kept {
 
 constinit std::atomic<idx> calls = 0;  // that may have helpers now
 __attribute__((constructor)) void forget_calls_after_fork() {
-  platform::call_in_forked_processes([] { calls = 0, asleep_from = 0, Kept::forget(); });
+  platform::call_in_forked_processes([] { calls = 0, Sleep::forget(), Kept::forget(); });
 }
 
 // At exit the OpenMP runtime ends after this library. It can crash then if other threads have a region open,
@@ -144,22 +169,6 @@ __attribute__((destructor)) void end_regions() { platform::end_threads(); }
 RunsParts::RunsParts() : before_(std::exchange(Helpers::busy, true)) {}
 RunsParts::~RunsParts() { Helpers::busy = before_; }
 
-Region::Region() : time_(kmp_get_blocktime()) {
-  constexpr int Usual = 200;  // any other time is the host's wish
-  static const bool chosen = platform::read_variable("KMP_BLOCKTIME", nullptr, 0) >= 0;
-  // On a busy machine each yield gives a time slice away, and the next region comes to wait for them all.
-  if (time_ == Usual && !chosen) time_ = Debt::at(ticks()) > 0 ? 0 : Awake / Millisecond;
-}
-// It holds for what the calling thread does in this region, so the host's own setting stays as it is.
-void Region::stay_awake(int time) {
-  if (time <= Awake / Millisecond) kmp_set_blocktime(time);
-}
-void Region::ended(idx helpers) const {
-  asleep_from = ticks() + time_ * Millisecond;
-  forgone = 0;
-  Kept::after_region(helpers);
-}
-
 Call::Call(idx parts, double work) {
   constexpr double MultiplicationsATick = 8, Most = 1e15;
   constexpr Ticks HelpComes = 5'000;  // so soon, where threads wait for it
@@ -168,17 +177,26 @@ Call::Call(idx parts, double work) {
   counted_ = true;
   const idx sharing = max(1, ++calls);  // the processors
   const Ticks now = ticks();
-  if (Debt::at(now) > saving_ || !worth_waking(saving_, now)) return;
+  if (Debt::at(now) > saving_ || !Sleep::worth_ending(saving_, now)) return;
   const idx usable = platform::usable_processors();
   threads = max(1, usable > 0 ? min(parts, Processors::given(usable, saving_, now) / sharing) : parts);
+  if (threads > 1) awake = Sleep::after(now);
 }
 Call::~Call() {
   if (counted_) --calls;
 }
 
+// It holds for what the calling thread does in this region, so the host's own setting stays as it is.
+void Call::stay_awake(int time) {
+  if (time <= Sleep::Long) kmp_set_blocktime(time);
+}
+
 void Call::ended(Ticks worked, Ticks idle, idx helpers) const {
-  Processors::had(helpers);
+  const Ticks now = ticks();
   // A helper saves about as long as this thread works. Not if it came late and this thread did its part
   // too: so the estimate is a limit.
-  Debt::add(idle - min(helpers * worked, 2 * saving_), ticks());
+  Debt::add(idle - min(helpers * worked, 2 * saving_), now);
+  Sleep::region_ended(now, awake);
+  Processors::had(helpers);
+  Kept::after_region(helpers);
 }

@@ -14,29 +14,16 @@ class RunsParts {
   const bool before_;
 };
 
-// Around each parallel region. Between two of them OpenMP's threads yield for 200 ms, so a host that
-// multiplies small matrices ten times a second would keep all processors busy. Ours sleep sooner.
-class Region {
- public:
-  Region();
-
-  // For its helpers: each calls stay_awake(time) in the region.
-  int time() const { return time_; }
-  static void stay_awake(int time);
-
-  // Behind it.
-  void ended(idx helpers) const;
-
- private:
-  int time_;  // ms
-};
-
 // A call that is cut into parts, and how many threads run them.
 class Call {
  public:
   Call(idx parts, double work);
   ~Call();
   idx threads = 1;
+
+  // For so many milliseconds its helpers wait for another region: each calls stay_awake(awake) in this one.
+  int awake = 0;
+  static void stay_awake(int time);
 
   // After the region: how long this thread worked, and waited for its helpers.
   void ended(Ticks worked, Ticks idle, idx helpers) const;

@@ -11,29 +11,27 @@ static void (*heard)(idx parts) = nullptr;
 void Helpers::watch(void (*hear)(idx parts)) { heard = hear; }
 
 // run(Helpers&, Slot*, Team) on each thread of a region. A helper waits some 100 nanoseconds for each cache
-// line of this thread. So that a single round starts with one such wait, its job stands in each slot, and the
-// body comes at the same time.
+// line of this thread. So that a single round starts with one such wait, all that it needs stands in its
+// slot, and the body comes at the same time.
 template <class Call, class Run>
 void Helpers::in_region(const Call& call, double work, const Job& first, Run run) {
   void* const memory = __builtin_alloca_with_align(first.parts * sizeof(Slot), 8 * alignof(Slot));
   Helpers helpers;
   Slot* const slots = helpers.slots_ = static_cast<Slot*>(memory);
-  for (idx i = 0; i < first.parts; ++i) new (slots + i) Slot{0, first};
   const void* const body = first.body();
   // Where parts are short, there is no time to share lines.
   const idx sharing = work >= SharedLines::least() * first.parts ? call.threads : 0;
   void* const shared = __builtin_alloca_with_align(sharing * sizeof(SharedLines), 8 * alignof(SharedLines));
   SharedLines* const lines = sharing > 0 ? static_cast<SharedLines*>(shared) : nullptr;
   for (idx i = 0; i < sharing; ++i) new (lines + i) SharedLines(lines, sharing);
-  const Region region;
-  const int awake = region.time();
+  for (idx i = 0; i < first.parts; ++i) new (slots + i) Slot{0, first, lines, call.awake};
   Ticks start = 0, worked = 0;
-#pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body, lines, awake)
+#pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body)
   {
     __builtin_prefetch(body);
     const RunsParts inside;
     const Team self{omp_get_thread_num(), omp_get_num_threads()};
-    const SharedLines::Member sharing(lines, self.rank);
+    const SharedLines::Member sharing(slots[self.rank].lines, self.rank);
     if (self.rank == 0) {
       helpers.threads_ = self.size;
       start = ticks();
@@ -42,11 +40,10 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
       worked = ticks() - start - (Bell::waited - waited);
     } else {
       run(helpers, slots, self);
-      Region::stay_awake(awake);
+      Call::stay_awake(slots[self.rank].awake);
     }
   }
   call.ended(worked, ticks() - start - worked, helpers.threads_ - 1);
-  region.ended(helpers.threads_ - 1);
 }
 
 void Helpers::gather(idx parts, double work, void (*lead)(void* body, Helpers&), void* body) {
