@@ -2,6 +2,7 @@
 // processors, two or one gets the same, and so does one where threads take over what they can of each other's
 // products. Tried on the BLAS below and on every line of tests/routines.
 #include <gtest/gtest.h>
+#include <omp.h>
 #include <sched.h>
 
 #include <algorithm>
@@ -78,6 +79,9 @@ Answers answers_on(int processors, const Routine& routine, int order, void (*hea
     use_processors(processors);
     use_threads(8);
     auto call = routine.call(order);
+    // Small calls have helpers only where these are awake, and have not come late.
+    kmp_set_blocktime(20);
+    parallel(8, 1e15, [](Team) { platform::sleep(1e-3); });
     const int info = call();
     std::uint64_t hash = 1;
     for (const double x : call.results()) {
