@@ -83,11 +83,16 @@ struct Solution {
 
 constexpr idx column_by_column = 0;  // in the place of a number of threads
 
+// A part with enough right-hand sides copies the factors into panels, so small orders get fewer parts.
+idx parts_that_pay(idx threads, idx n, idx nrhs) {
+  const double multiplications = double(n) * double(n) * double(nrhs);
+  if (nrhs < 4 || multiplications < 2.5e5) return min(threads, 1);
+  return nrhs < worth_panels * threads ? threads : min(threads, idx(multiplications / 1e5));
+}
+
 Info solve(idx threads, const Triangle& a, Array<const idx> ipiv, idx nrhs, DMat b) {
   if (a.n == 0) return 0;
-  // Each part copies the factors. That pays from about order 60 on.
-  const bool alone = nrhs < 4 || double(a.n) * double(a.n) * double(nrhs) < 2.5e5;
-  deal_if_worth(alone ? 1 : threads, a.n, a.n, nrhs, b, [&](idx own, DMat part) {
+  deal_if_worth(parts_that_pay(threads, a.n, nrhs), a.n, a.n, nrhs, b, [&](idx own, DMat part) {
     Solution{a, {a.uplo, a.n, ipiv}, own, part}.solve(threads != column_by_column && own >= worth_panels);
   });
   return 0;
