@@ -90,7 +90,13 @@ std::int32_t usable_processors();
 void on_each_processor(void (*visit)(void* context), void* context);
 
 // --- time ---
-double seconds();           // of a clock that never goes back
+double seconds();  // of a clock that never goes back
+// How many seconds processors have worked for the calling thread, and for the others of this process. All 0
+// when the system doesn't tell.
+struct ProcessorTime {
+  double own, others;
+};
+ProcessorTime processor_time();
 double listed_frequency();  // of the processor in GHz, or 0
 
 // --- environment ---

@@ -77,6 +77,8 @@ void end_threads() {}  // at exit the system has ended the others already
 Openmp::Openmp() : runs_(true) {}
 Openmp::~Openmp() = default;
 
+// The system counts ticks of 16 ms, too long for what asks here.
+ProcessorTime processor_time() { return {0, 0}; }
 double seconds() {
   LARGE_INTEGER now, each_second;
   QueryPerformanceCounter(&now);

@@ -25,9 +25,10 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
   void* const shared = __builtin_alloca_with_align(sharing * sizeof(SharedLines), 8 * alignof(SharedLines));
   SharedLines* const lines = sharing > 0 ? static_cast<SharedLines*>(shared) : nullptr;
   for (idx i = 0; i < sharing; ++i) new (lines + i) SharedLines(lines, sharing);
-  const Rest afterwards = call.rest_afterwards();
+  const Region region;
+  const int awake = region.time();
   Ticks start = 0, worked = 0;
-#pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body, lines)
+#pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body, lines, awake)
   {
     __builtin_prefetch(body);
     const RunsParts inside;
@@ -41,9 +42,11 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
       worked = ticks() - start - (Bell::waited - waited);
     } else {
       run(helpers, slots, self);
+      Region::stay_awake(awake);
     }
   }
-  call.ended(helpers.threads_ - 1, worked, ticks() - start - worked);
+  call.ended(worked, ticks() - start - worked, helpers.threads_ - 1);
+  region.ended(helpers.threads_ - 1);
 }
 
 void Helpers::gather(idx parts, double work, void (*lead)(void* body, Helpers&), void* body) {
