@@ -3,6 +3,7 @@
 
 #include "blas/blas.hpp"
 #include "lapack/base/machine.hpp"
+#include "lapack/kernel/lu/factorization.hpp"
 #include "lapack/kernel/lu/lu.hpp"
 #include "lapack/kernel/qr/qr.hpp"
 #include "lapack/kernel/schur/hessenberg_form.hpp"
@@ -33,13 +34,13 @@ bool find_growth(const Unscaled& matrix, Values values, Suspect* suspects, idx c
   Work rest{memory.get(), length};
   const DMat vectors = rest.take(n, 4 * count);  // for each eigenvalue x and y, with two columns
   xdlaset('A', n, 4 * count, 0, 0, vectors);
-  for (const idx first : {3, 1}) {
+  for (const bool left : {true, false}) {  // y is a vector of the transpose
     h.transpose();
     for (idx k = 0; k < count; ++k) {
-      const Parts x{vectors.from(1, 4 * k + first), suspects[k].real ? 1 : 2};
+      const Parts x{vectors.from(1, 4 * k + (left ? 3 : 1)), suspects[k].real ? 1 : 2};
       h.solve(values.scaled(suspects[k].place, matrix.balanced_a_norm, 0), true, x, rest);
       x.scale(1, n, 1 / length_of(n, x.count, x.columns));
-      for (idx part = 1; first == 3 && part <= 2; ++part) {
+      for (idx part = 1; left && part <= 2; ++part) {
         double* const column = &x.columns(1, part);
         std::reverse(column, column + n);
       }
@@ -69,7 +70,9 @@ double distance(const Unscaled& pencil, Eigenvalue value) {
       m(i, j) = re;
       if (order > n) m(n + i, j) = im, m(i, n + j) = -im, m(n + i, n + j) = re;
     }
-  if (dgetf2(order, order, m, pivots.get()) > 0) return 0;
+  LuFactorization lu{order, order, m, pivots.get()};  // unlike dgetrf it makes no reports
+  lu.factor({0, order}, {});
+  if (lu.zero > 0) return 0;
   std::fill_n(x.p, order, 1 / std::sqrt(double(order)));
   double distance = 0;
   for (const char op : {'N', 'T', 'N'}) {
@@ -93,10 +96,10 @@ Info check(const Unscaled& pencil, Values values) {
     const idx place = ilo + (2 * k + 1) * order / (2 * tried);
     suspects[k] = {values.im(place) < 0 ? place - 1 : place, values.im(place) == 0};
   }
-  // A factorization takes a tenth of the time that the eigenvalues of a matrix took, so there is one, for the
-  // least growth that can do harm: where it is largest, an eigenvalue is often so sensitive that any value
-  // suits it. A pencil has time for several, but a complex eigenvalue takes eight times as long as a real
-  // one.
+  // The factorization that tells the truth takes up to a tenth of the time in which a matrix is solved, and
+  // for a complex eigenvalue eight times as long. So a matrix gets only one, where there is doubt. That is
+  // for the least growth: where it is largest, an eigenvalue is often so sensitive that any value suits it. A
+  // pencil, which takes longer, gets one for each real eigenvalue.
   Suspect* end = suspects + tried;
   if (pencil.b.p) {
     end = max(suspects + 1, std::partition(suspects, end, [](const Suspect& x) { return x.real; }));

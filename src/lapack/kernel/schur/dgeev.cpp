@@ -90,7 +90,7 @@ struct Eigenproblem {
   }
 
   // Takes the balancing back, and tells if the vectors and values suit A.
-  Info finish(char balanc, idx ilo, idx ihi, CArray scale, Unscaled& unscaled) const {
+  Info finish(char balanc, idx ilo, idx ihi, CArray scale, const Unscaled& unscaled) const {
     const Values values{n, wr, wi};
     if (!vectors()) return check(unscaled, values);
     for (const Side side : {Left, Right}) {
@@ -132,7 +132,7 @@ Info dgeev(char jobvl, char jobvr, idx n, DMat a, DArray wr, DArray wi, DMat vl,
   problem.save_before_balancing();
   for (const char balanc : {'B', 'P'}) {  // without scaling only where it does harm
     balance(balanc, n, a, ilo, ihi, work, true);
-    Unscaled unscaled = problem.unscaled(balanc, ilo, ihi, work);
+    const Unscaled unscaled = problem.unscaled(balanc, ilo, ihi, work);
     failed = problem.solve(ilo, ihi, unscaled, work.from(n + 1), lwork - n);
     if (!failed) failed = reported("DGEEV ", problem.finish(balanc, ilo, ihi, work, unscaled));
     if (failed != spoiled) break;
@@ -166,7 +166,7 @@ Info dgeevx(char balanc, char jobvl, char jobvr, char sense, idx n, DMat a, DArr
     dgebal(job, n, a, ilo, ihi, scale);
     abnrm = dlange('1', n, n, a, nullptr);
     range.undo(1, &abnrm);
-    Unscaled unscaled = problem.unscaled(job, ilo, ihi, scale);
+    const Unscaled unscaled = problem.unscaled(job, ilo, ihi, scale);
     failed = problem.solve(ilo, ihi, unscaled, work, lwork);
     if (idx found; !failed && !is(sense, 'N')) {
       dtrsna(sense, 'A', nullptr, n, a, vl, vr, rconde, rcondv, n, found, {work.p, n}, iwork);
