@@ -230,9 +230,13 @@ TEST(HostWithThreads, ExitsWhenACallHasEnded) {
 // Nor can it end well while it starts. Then it may also leave an entry in the system's shared memory, which
 // stops a later process with the same number.
 TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
+  const auto entry_of = [](pid_t process) {
+    return "/dev/shm/__KMP_REGISTERED_LIB_" + std::to_string(process) + '_' + std::to_string(getuid());
+  };
   for (int i = 0; i < 15; ++i) {
     const pid_t child = fork();
     if (child == 0) {
+      unlink(entry_of(getpid()).c_str());  // of an earlier process with this number, which was killed
       for (int k = 0; k < 20; ++k)
         std::thread([] {
           for (;;) multiply();
@@ -243,8 +247,7 @@ TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
     int status;
     waitpid(child, &status, 0);
     EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 7) << "status " << status << " in try " << i;
-    const std::string number = std::to_string(child) + '_' + std::to_string(getuid());
-    EXPECT_NE(access(("/dev/shm/__KMP_REGISTERED_LIB_" + number).c_str(), F_OK), 0) << "in try " << i;
+    EXPECT_NE(access(entry_of(child).c_str(), F_OK), 0) << "in try " << i;
   }
 }
 
