@@ -1,6 +1,6 @@
 #include "base/letters.hpp"
 #include "blas/blas.hpp"
-#include "lapack/base/sized.hpp"
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/lu/lu.hpp"
 
 namespace lapack {
@@ -12,7 +12,7 @@ Info dgetrs(char trans, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) 
   if (n == 0 || nrhs == 0) return 0;
   const auto solve = [&](Uplo uplo, Op op, Diag diag) {
     if (nrhs == 1) blas::dtrsv(uplo, op, diag, n, a, b.down(1, 1));
-    else sized::dtrsm(Left, uplo, op, diag, n, nrhs, 1, a, b);
+    else eager_worker.trsm(Left, uplo, op, diag, n, nrhs, 1, a, b);
   };
   if (is(trans, 'N')) {
     dlaswp(nrhs, b, 1, n, ipiv);
