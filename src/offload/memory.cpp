@@ -167,10 +167,13 @@ int32_t staging_buffer(void** host, backend::Object* buffer, uint64_t bytes, int
   return 0;
 }
 
+// A card that could not be ended may still reach its own.
 void release_large_staging() {
-  for (int32_t device = 1; device < table_size; ++device)
+  for (int32_t device = 1; device < table_size; ++device) {
+    if (!is_running_card(device)) continue;
     for (Staging& staging : memories[device].staging)
       if (staging.bytes > piece_bytes) empty(staging, device);
+  }
 }
 
 int32_t register_memory(const void*, uint64_t, int32_t) { return 0; }

@@ -108,7 +108,11 @@ bool answered_in_time(int32_t device, double needed_seconds, void (*ask)(int32_t
   state = Question::Asked;
   if (!platform::start_thread(ask_a_question)) ask_a_question();
   const auto answered = [&] { return state == Question::Answered; };
-  if (!comes(answered) && state.exchange(Question::Unanswered) != Question::Answered) return false;
+  if (!comes(answered)) {
+    int32_t last = state;
+    while (last != Question::Answered)  // it may come at the last moment
+      if (state.compare_exchange_weak(last, Question::Unanswered)) return false;
+  }
   state = Question::None;
   return true;
 }

@@ -106,6 +106,7 @@ TEST(Scaling, MakesSmallEigenvaluesAccurateAndSpoilsNothing) {
     Matrix a;
     std::vector<Complex> small_values{};  // that only scaling finds
     bool independent = false;             // all vectors, though eigenvalues are repeated
+    bool hessenberg = false;
   };
   std::vector<Case> cases;
   for (const bool complex : {false, true}) {
@@ -124,7 +125,12 @@ TEST(Scaling, MakesSmallEigenvaluesAccurateAndSpoilsNothing) {
     return i == j ? i + 1 : i < j ? 1 : 1e-30;
   });
   cases.push_back({"identical systems", side_by_side(std::vector<Matrix>(3, nearly_triangular)), {}, true});
-  cases.push_back({"ones", made_of(100, 100, [](int i, int j) { return i <= j + 1; })});
+  const Matrix ones = made_of(100, 100, [](int i, int j) { return i <= j + 1; });
+  const Matrix any = random(12, 12, 1);
+  const Matrix nearly_hessenberg =
+      made_of(12, 12, [&](int i, int j) { return any(i, j) * (i <= j + 1 ? 1 : 1e-30); });
+  cases.push_back({.name = "ones", .a = ones, .hessenberg = true});
+  cases.push_back({.name = "nearly Hessenberg", .a = nearly_hessenberg, .hessenberg = true});
 
   for (const Case& c : cases)
     for (const int threads : {1, 8})
@@ -139,7 +145,7 @@ TEST(Scaling, MakesSmallEigenvaluesAccurateAndSpoilsNothing) {
             ASSERT_EQ(s.info, 0);
             const bool scaled = balanc == 'S' || balanc == 'B' || (!balanc && !pencil);
             if (scaled && !c.small_values.empty()) EXPECT_LT(s.worst_error(c.small_values), 0.01);
-            if (n == 100 && jobs[0] == jobs[1]) expect_values_of(c.a, s.w);
+            if (c.hessenberg && jobs[0] == jobs[1]) expect_values_of(c.a, s.w);
             if (jobs[0] == 'V') expect_eigenvectors('L', c.a, identity(n), s.w, s.vl, !pencil);
             if (jobs[1] == 'V') expect_eigenvectors('R', c.a, identity(n), s.w, s.vr, !pencil);
             if (c.independent && jobs[1] == 'V') EXPECT_GT(least_sine(s.vr), 1e-3);

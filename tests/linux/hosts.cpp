@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <thread>
+#include <vector>
 
 #include "blas/blas.hpp"
 #include "lapack/kernel/norms/norms.hpp"
@@ -147,6 +148,28 @@ TEST(HostWithThreads, CallsFromTheDestructorOfAThreadsData) {
   EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, call_late), Answers{1});
 }
 
+// Some libraries put their data back until the last round of destructors. Nobody hears of the thread's end
+// then.
+TEST(HostWithThreads, CallsFirstFromTheLastDestructor) {
+  const auto call_last = [] {
+    static pthread_key_t key;
+    static thread_local int round = 0;
+    static std::atomic<int> calls = 0;
+    pthread_key_create(&key, [](void* data) {
+      if (++round < PTHREAD_DESTRUCTOR_ITERATIONS) pthread_setspecific(key, data);
+      else multiply(), ++calls;
+    });
+    for (int i = 0; i < 10; ++i) {  // more than the system keeps the stacks of
+      std::vector<std::thread> threads;
+      for (int k = 0; k < 10; ++k) threads.emplace_back([] { pthread_setspecific(key, &key); });
+      for (std::thread& thread : threads) thread.join();
+    }
+    std::thread(multiply).join();
+    return Answers{calls};
+  };
+  EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, call_last), Answers{100});
+}
+
 // The OpenMP runtime prints a message when a program whose threads never sleep changes that. The library
 // would like to, after calls whose helpers came late.
 TEST(HostWithThreads, ThatNeverSleepHearsNothingOfIt) {
@@ -236,7 +259,7 @@ TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
   for (int i = 0; i < 15; ++i) {
     const pid_t child = fork();
     if (child == 0) {
-      unlink(entry_of(getpid()).c_str());  // from a process of the same number that was killed
+      unlink(entry_of(getpid()).c_str());  // of an earlier process with this number, which was killed
       for (int k = 0; k < 20; ++k)
         std::thread([] {
           for (;;) multiply();

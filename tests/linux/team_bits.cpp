@@ -31,7 +31,7 @@ void operator delete(void* p, std::size_t) noexcept { std::free(p); }
 static const Family family{"blas", {
     ROUTINE(dgemm, letter('N'), letter('N'), size(n), size(n), size(n), real(1.5), matrix(n, n), ld(n), matrix(n, n), ld(n), real(0.5), matrix(n, n), ld(n)),
     ROUTINE(dgemm, letter('T'), letter('T'), size(n + 3), size(50), size(700), real(1.5), matrix(700, n + 3), ld(700), matrix(50, 700), ld(50), real(0.5), matrix(n + 3, 50), ld(n + 3)),
-    ROUTINE(dgemm, letter('N'), letter('N'), size(584), size(600), size(n), real(1.5), matrix(584, n), ld(584), matrix(n, 600), ld(n), real(0.5), matrix(584, 600), ld(584)),
+    ROUTINE(dgemm, letter('N'), letter('N'), size(391), size(600), size(700), real(1.5), matrix(391, 700), ld(391), matrix(700, 600), ld(700), real(0.5), matrix(391, 600), ld(391)),
     ROUTINE(dsymm, letter('L'), letter('L'), size(n), size(50), real(1.5), matrix(n, n), ld(n), matrix(n, 50), ld(n), real(0.5), matrix(n, 50), ld(n)),
     ROUTINE(dsymm, letter('R'), letter('U'), size(n), size(n), real(1.5), matrix(n, n), ld(n), matrix(n, n), ld(n), real(0.5), matrix(n, n), ld(n)),
     ROUTINE(dsyrk, letter('U'), letter('T'), size(n), size(n), real(1.5), matrix(n, n), ld(n), real(0.5), matrix(n, n), ld(n)),

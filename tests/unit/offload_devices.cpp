@@ -197,11 +197,16 @@ TEST(Devices, AreLeftAloneWhenTheyCannotBeEnded) {
     start_cards();
     usual_patience = 0.1;
     control().setup.fault_in = harmless_worker, control().setup.fault = Fault::Hang;
+    int64_t calls;
     {
       const Frame call("TEST");
+      std::vector<char> large(5 * mib);  // for as much the host has a buffer that a call releases
+      EXPECT_EQ(
+          read_or_keep(large.size(), 1, take(large.size()), large.size(), large.data(), large.size(), 1, 1),
+          0);
       EXPECT_EQ(rounds(1), 0);
+      calls = counters().calls;
     }
-    const auto calls = counters().calls;
     EXPECT_FALSE(Frame("TEST"));
     finalize();
     EXPECT_EQ(start_devices("libjorv_ao_worker.so"), -1);

@@ -38,8 +38,8 @@ void paired(Uplo uplo, idx n, idx k, idx threads, Square square, Rectangle recta
 // One block on the diagonal for each part, and the rectangles between them, which are products cut into as
 // many parts: all in one round, or one after the other.
 template <class Square, class Rectangle>
-void strips(Uplo uplo, idx n, idx k, idx threads, Square square, Rectangle rectangle) {
-  const idx parts = min(threads, Helpers::Most), width = n / parts;
+void strips(Uplo uplo, idx n, idx k, idx allowed, Square square, Rectangle rectangle) {
+  const idx parts = min(allowed, Helpers::Most), width = n / parts;
   const auto diagonal = [&](Team part) {
     const Span block = share(n, part);
     if (block.n > 0) square(block);

@@ -4,6 +4,8 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include <cstdlib>
+#include <new>
 #include <utility>
 
 #include "platform/linux/processors.hpp"
@@ -36,31 +38,36 @@ void watch_thread() {
 constinit std::atomic<bool> all_are_ending{false};
 
 // A thread that the runtime has met through the library. They form a list, so that an exit can look at them.
+// One that calls for the first time in the last destructors of its data never leaves it, so none lies in the
+// memory of its thread.
 struct Guest {
   std::atomic<bool> asks;
-  bool met;
   Guest *next, **link;  // `link` points to this one
 };
-__attribute__((tls_model("initial-exec"))) constinit thread_local Guest self{};
+__attribute__((tls_model("initial-exec"))) constinit thread_local Guest* self = nullptr;
+constinit Guest unlisted{};  // stands for all that have no place in the list
 
 constinit Mutex meeting;  // held while the runtime starts or meets a thread, and for the list
 constinit Guest* guests = nullptr;
 constinit bool started = false;
 
 void leave() {
+  Guest* const guest = std::exchange(self, nullptr);
+  if (!guest) return;
   meeting.lock();
-  *self.link = self.next;
-  if (self.next) self.next->link = self.link;
+  *guest->link = guest->next;
+  if (guest->next) guest->next->link = guest->link;
   meeting.unlock();
+  std::free(guest);
 }
 
 void join() {
-  self.met = true;
-  if (!have_end_key) return;  // it could not leave
-  self.next = guests;
-  self.link = &guests;
-  if (guests) guests->link = &self.next;
-  guests = &self;
+  void* const memory = have_end_key ? std::malloc(sizeof(Guest)) : nullptr;
+  self = &unlisted;
+  if (!memory) return;
+  self = new (memory) Guest{true, guests, &guests};
+  if (guests) guests->link = &self->next;
+  guests = self;
   call_at_thread_end(leave);
 }
 
@@ -68,8 +75,8 @@ void join() {
 __attribute__((constructor)) void forget_guests_after_fork() {
   call_in_forked_processes([] {
     meeting = Mutex();
-    guests = nullptr;
-    started = self.met = false;
+    guests = self = nullptr;
+    started = false;
   });
 }
 
@@ -123,7 +130,7 @@ bool introduce() {
 bool others_ask() {
   if (!meeting.try_lock()) return true;
   bool found = false;
-  for (const Guest* guest = guests; guest; guest = guest->next) found |= guest != &self && guest->asks;
+  for (const Guest* guest = guests; guest; guest = guest->next) found |= guest != self && guest->asks;
   meeting.unlock();
   return found;
 }
@@ -156,12 +163,14 @@ void end_threads() {
   for (int i = 0; i < 1000 && others_ask(); ++i) sleep(1e-3);
 }
 
-Openmp::Openmp() : former_(self.asks.load(std::memory_order_relaxed)) {
-  self.asks.store(true, std::memory_order_relaxed);
+Openmp::Openmp() : former_(self && self->asks.load(std::memory_order_relaxed)) {
+  if (self) self->asks.store(true, std::memory_order_relaxed);
   std::atomic_signal_fence(std::memory_order_seq_cst);
-  runs_ = !thread_is_ending() && (self.met || introduce());
-  if (!runs_) self.asks.store(former_, std::memory_order_relaxed);
+  runs_ = !thread_is_ending() && (self || introduce());
+  if (!runs_ && self) self->asks.store(former_, std::memory_order_relaxed);
 }
-Openmp::~Openmp() { self.asks.store(former_, std::memory_order_release); }
+Openmp::~Openmp() {
+  if (self) self->asks.store(former_, std::memory_order_release);
+}
 
 }  // namespace platform

@@ -47,9 +47,9 @@ void Layers::multiply(idx parts, Helpers& helpers, CArray tau, CMat sweeps, DMat
   });
 }
 
-static void multiply_q(idx n, idx m, idx kd, CArray tau, CMat v, DMat q, DArray work, idx threads) {
+static void multiply_q(idx n, idx m, idx kd, CArray tau, CMat v, DMat q, DArray work, idx most) {
   if (n < 1 || m < 2) return;
-  const idx parts = min(threads, n / 32);
+  const idx parts = min(most, n / 32);
   const Scratch<double> buffer(Layers::buffer_length(n, m, kd));
   const Layers layers{n, m, kd, buffer.get()};
   const double operations = double(n) * double(m) * double(m);

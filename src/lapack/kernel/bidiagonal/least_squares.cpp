@@ -1,7 +1,7 @@
 // X = V inv(S) U' B, with U and V in the compact form: U' is the leaves and then the merges up to the root, V
 // the same way down.
 #include "blas/blas.hpp"
-#include "lapack/base/sized.hpp"
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/auxiliary/order.hpp"
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
@@ -33,9 +33,11 @@ struct SecularVectors {
                              vector);
         blas::dscal(k, 1 / (side == Left ? blas::dnrm2(k, vector) : difr(j, 2)), vector);
       }
-      if (side == Left) sized::dgemm(Trans, NoTrans, roots.n, nrhs, k, 1, block, x, 0, y.from(roots.from, 1));
+      if (side == Left)
+        eager_worker.gemm(Trans, NoTrans, roots.n, nrhs, k, 1, block, x, 0, y.from(roots.from, 1));
       else
-        sized::dgemm(NoTrans, NoTrans, k, nrhs, roots.n, 1, block, x.from(roots.from, 1), roots.from > 1, y);
+        eager_worker.gemm(NoTrans, NoTrans, k, nrhs, roots.n, 1, block, x.from(roots.from, 1), roots.from > 1,
+                          y);
     }
   }
 };
@@ -46,8 +48,8 @@ void apply(Side side, idx leaf, idx n, idx nrhs, DMat b, DMat bx, const Compact&
   const Tree tree(n, 0, leaf, {8 * double(nrhs), work_of_pair + 2 * double(nrhs)}, iwork);
   const auto through_leaf = [&](const Piece& p) -> Info {
     const idx order = side == Left ? p.n : p.m(), i = p.first;
-    sized::dgemm(Trans, NoTrans, order, nrhs, order, 1, (side == Left ? form.u : form.vt).from(i, 1),
-                 b.from(i, 1), 0, bx.from(i, 1));
+    eager_worker.gemm(Trans, NoTrans, order, nrhs, order, 1, (side == Left ? form.u : form.vt).from(i, 1),
+                      b.from(i, 1), 0, bx.from(i, 1));
     if (order < p.m()) blas::xdcopy(nrhs, b.right(i + p.n, 1), bx.right(i + p.n, 1));  // a centre row
     return 0;
   };
@@ -89,7 +91,7 @@ struct Problem {
     const DMat vt{work.p, n}, x = vt.from(1, n + 1);
     if (Info failure = decompose(1, n, vt, x.p)) return failure;
     invert(b);
-    sized::dgemm(Trans, NoTrans, n, nrhs, n, 1, vt, b, 0, x);
+    eager_worker.gemm(Trans, NoTrans, n, nrhs, n, 1, vt, b, 0, x);
     dlacpy('A', n, nrhs, x, b);
     return 0;
   }

@@ -7,7 +7,7 @@
 #include <algorithm>
 
 #include "blas/blas.hpp"
-#include "lapack/base/sized.hpp"
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/bidiagonal/merge.hpp"
 #include "serv/helpers.hpp"
 
@@ -86,7 +86,7 @@ struct Secular {
 };
 
 void multiply(idx m, idx n, idx k, CMat a, CMat b, double beta, DMat c) {
-  if (k > 0) sized::dgemm(NoTrans, NoTrans, m, n, k, 1, a, b, beta, c);
+  if (k > 0) eager_worker.gemm(NoTrans, NoTrans, m, n, k, 1, a, b, beta, c);
   else if (beta == 0) dlaset('A', m, n, 0, 0, c);
 }
 

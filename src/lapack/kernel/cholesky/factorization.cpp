@@ -33,9 +33,8 @@ void CholeskyBlocks::solve(idx m, idx n, CMat diagonal, DMat c) const {
 
 void CholeskyBlocks::update(idx m, idx n, idx k, CMat x, CMat y, DMat c) const {
   if (m <= 0 || n <= 0 || k <= 0) return;
-  const auto gemm = worker.shares(m, n, k) ? blas::dgemm : blas::xdgemm.call;
-  if (uplo == Lower) gemm(NoTrans, Trans, m, n, k, -1, x, y, 1, c);
-  else gemm(Trans, NoTrans, n, m, k, -1, y, x, 1, c);
+  if (uplo == Lower) worker.gemm(NoTrans, Trans, m, n, k, -1, x, y, 1, c);
+  else worker.gemm(Trans, NoTrans, n, m, k, -1, y, x, 1, c);
 }
 
 void CholeskyBlocks::update(idx n, idx k, CMat x, DMat c) const {

@@ -27,7 +27,6 @@ struct Eigenproblem {
   idx ilo = 1, ihi = n;
   DArray lscale{}, rscale{};
   std::optional<Unscaled> unscaled{};
-  const Growth* growth = nullptr;
   idx asked_for = 0;  // the most that the factorization's steps would have liked to have
 
   void scale_into_range() const { a_range.apply(n, n, a), b_range.apply(n, n, b); }
@@ -44,7 +43,6 @@ struct Eigenproblem {
     }
     dggbal(job, n, a, b, ilo, ihi, lscale, rscale, work);
     unscaled.emplace(left || right, before, Pencil{n, a, b}, Balancing{job, ilo, ihi, lscale, rscale});
-    growth = unscaled->growth();
   }
 
   // B = Q R in the active block. What lies behind it follows apart, so that the block has the same bits
@@ -64,7 +62,6 @@ struct Eigenproblem {
     };
     if (!went_well(ao_dgeqrf(m, m, reflectors, tau, work, lwork)) || !apply(m, a.from(ilo, ilo)))
       return failed;
-    if (growth) growth->multiply_left(reflectors, tau);
     if (schur_form && ihi < n &&
         !(apply(n - ihi, a.from(ilo, ihi + 1)) && apply(n - ihi, b.from(ilo, ihi + 1))))
       return failed;
@@ -78,13 +75,10 @@ struct Eigenproblem {
 
   Info iterate(DArray work, idx lwork) {
     if (Info failed = make_b_triangular(work, lwork)) return failed;
-    const idx m = ihi - ilo + 1;
-    const Rows q = growth ? Rows{Growth::Rows, growth->left_rows()} : Rows{left ? n : 0, vl};
-    const Rows z = growth ? Rows{Growth::Rows, growth->right_rows()} : Rows{right ? n : 0, vr};
-    if (schur_form) reduce(n, ilo, ihi, a, b, q, z);
-    else reduce(m, 1, m, a.from(ilo, ilo), b.from(ilo, ilo), q.from(ilo), z.from(ilo));
-    if (growth) growth->keep(a.from(ilo, ilo), b.from(ilo, ilo));
     const char compq = left ? 'V' : 'N', compz = right ? 'V' : 'N';
+    const idx m = ihi - ilo + 1;
+    if (schur_form) dgghrd(compq, compz, n, ilo, ihi, a, b, vl, vr);
+    else dgghrd('N', 'N', m, 1, m, a.from(ilo, ilo), b.from(ilo, ilo), vl, vr);
     return dhgeqz(schur_form ? 'S' : 'E', compq, compz, n, ilo, ihi, a, b, alphar, alphai, beta, vl, vr, work,
                   lwork);
   }

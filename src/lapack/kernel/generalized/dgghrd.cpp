@@ -14,16 +14,16 @@ namespace {
 using namespace schur;
 
 struct Reduction {
+  bool wantq, wantz;
   idx n, ihi;
-  DMat a, b;
-  Rows q, z;
+  DMat a, b, q, z;
   Record lefts, rights;
   idx waiting_rows = 0;
 
   void catch_up() {
     const Turns left = lefts.take(), right = rights.take();
-    if (q.count > 0) turn_columns_together(left, q.x, q.count);
-    if (z.count > 0) turn_columns_together(right, z.x, z.count);
+    if (wantq) turn_columns_together(left, q, n);
+    if (wantz) turn_columns_together(right, z, n);
     turn_columns_together(right, a, waiting_rows);
     turn_columns_together(right, b, waiting_rows);
   }
@@ -59,18 +59,6 @@ struct Reduction {
 
 }  // namespace
 
-void schur::reduce(idx n, idx ilo, idx ihi, DMat a, DMat b, Rows q, Rows z) {
-  if (n <= 1) return;
-  dlaset('L', n - 1, n - 1, 0, 0, b.from(2, 1));
-
-  const idx order = ihi - ilo + 1, wanted = order > Record::Few ? 8 * order : 0;
-  Reduction reduction{n, ihi, a, b, q, z, Record(wanted), Record(wanted)};
-  const idx run = min(reduction.lefts.capacity(), reduction.rights.capacity());
-  for (idx j = ilo; j <= ihi - 2; ++j)
-    for (idx last = ihi; last >= j + 2; last -= run) reduction.clear(j, {max(j + 2, last - run + 1), last});
-  reduction.catch_up();
-}
-
 Info dgghrd(char compq, char compz, idx n, idx ilo, idx ihi, DMat a, DMat b, DMat q, DMat z) {
   const bool wantq = !is(compq, 'N'), wantz = !is(compz, 'N');
   if (Info bad = first_wrong("DGGHRD", {letter(compq, "NVI", 1),
@@ -85,7 +73,15 @@ Info dgghrd(char compq, char compz, idx n, idx ilo, idx ihi, DMat a, DMat b, DMa
     return bad;
   if (is(compq, 'I')) dlaset('A', n, n, 0, 1, q);
   if (is(compz, 'I')) dlaset('A', n, n, 0, 1, z);
-  reduce(n, ilo, ihi, a, b, {wantq ? n : 0, q}, {wantz ? n : 0, z});
+  if (n <= 1) return 0;
+  dlaset('L', n - 1, n - 1, 0, 0, b.from(2, 1));
+
+  const idx order = ihi - ilo + 1, wanted = order > Record::Few ? 8 * order : 0;
+  Reduction reduction{wantq, wantz, n, ihi, a, b, q, z, Record(wanted), Record(wanted)};
+  const idx run = min(reduction.lefts.capacity(), reduction.rights.capacity());
+  for (idx j = ilo; j <= ihi - 2; ++j)
+    for (idx last = ihi; last >= j + 2; last -= run) reduction.clear(j, {max(j + 2, last - run + 1), last});
+  reduction.catch_up();
   return 0;
 }
 

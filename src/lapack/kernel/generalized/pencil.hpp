@@ -56,15 +56,6 @@ inline void turn_columns_together(Turns turns, DMat a, idx m) {
   });
 }
 
-// The work of dgghrd, where Q and Z may have any number of rows.
-struct Rows {
-  idx count;
-  DMat x;
-
-  Rows from(idx column) const { return {count, x.from(1, column)}; }
-};
-void reduce(idx n, idx ilo, idx ihi, DMat a, DMat b, Rows q, Rows z);
-
 // (A, D) and (B, E) of dtgsyl.
 struct TwoPencils {
   idx m, n;

@@ -19,7 +19,7 @@ namespace lapack {
 namespace {
 
 // How many of the parts a panel's products with the trailing matrix are worth.
-idx parts_for(idx rows, idx columns, idx most) {
+idx parts_of_panel(idx rows, idx columns, idx most) {
   if (!outgrows_one_core(rows, columns)) return 1;
   return idx(min(double(most), double(rows) * double(columns) / 5e4));
 }
@@ -135,7 +135,7 @@ struct Panel {
 // Calls lead(Helpers&, idx parts, DMat sums) for a panel that begins with so many rows and columns behind it.
 template <class Lead>
 void gather_for(idx n, idx nb, idx rows, idx columns, Lead lead) {
-  const idx wanted = parts_for(rows, columns, serv::get_max_threads()), ld = work_ld(n);
+  const idx wanted = parts_of_panel(rows, columns, serv::get_max_threads()), ld = work_ld(n);
   const Scratch<double> sums((wanted - 1) * ld);
   const idx parts = sums ? wanted : 1;
   Helpers::gather(parts, double(nb) * double(rows) * double(columns),

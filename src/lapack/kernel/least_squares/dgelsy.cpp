@@ -3,7 +3,7 @@
 //
 //     X = P Z' [inv(T) (Q'B)(1 : rank); 0].
 #include "blas/blas.hpp"
-#include "lapack/base/sized.hpp"
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/least_squares/least_squares.hpp"
 #include "lapack/kernel/least_squares/scaled_problem.hpp"
 #include "lapack/kernel/qr/algorithms.hpp"
@@ -69,7 +69,7 @@ struct Driver {
     if (rank < n) lwork ? dtzrzf(rank, n, a, of_z, rest, lwork - 2 * k) : dtzrqf(rank, n, a, of_z);
     lwork ? ao_dormqr('L', 'T', m, nrhs, k, a, of_q, b, rest, lwork - 2 * k)
           : dorm2r('L', 'T', m, nrhs, k, a, of_q, b, rest);
-    sized::dtrsm(Left, Upper, NoTrans, NonUnit, rank, nrhs, 1, a, b);
+    eager_worker.trsm(Left, Upper, NoTrans, NonUnit, rank, nrhs, 1, a, b);
     dlaset('A', n - rank, nrhs, 0, 0, b.from(rank + 1, 1));
     if (rank < n)
       lwork ? dormrz('L', 'T', n, nrhs, rank, n - rank, a, of_z, b, rest, lwork - 2 * k)

@@ -11,35 +11,35 @@ Info dgetrs(char trans, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) 
           "DGETRS", {letter<Op>(trans, 1), size(n, 2), size(nrhs, 3), holds(a, n, 5), holds(b, n, 8)}))
     return bad;
   if (n == 0 || nrhs == 0) return 0;
-  const auto solve = [&](auto interchange, auto substitute, idx nrhs, DMat b) {
+  const auto solve = [&](Worker worker, idx nrhs, DMat b) {
+    const auto interchange = worker.alone ? xdlaswp : dlaswp;
+    const auto substitute = [&](Uplo uplo, Op op, Diag diag) {
+      if (nrhs == 1) blas::dtrsv(uplo, op, diag, n, a, b.down(1, 1));
+      else worker.trsm(Left, uplo, op, diag, n, nrhs, 1, a, b);
+    };
     if (is(trans, 'N')) {
       interchange(nrhs, b, 1, n, ipiv, 1);
-      substitute(Lower, NoTrans, Unit, nrhs, b);
-      substitute(Upper, NoTrans, NonUnit, nrhs, b);
+      substitute(Lower, NoTrans, Unit);
+      substitute(Upper, NoTrans, NonUnit);
     } else {
-      substitute(Upper, Trans, NonUnit, nrhs, b);
-      substitute(Lower, Trans, Unit, nrhs, b);
+      substitute(Upper, Trans, NonUnit);
+      substitute(Lower, Trans, Unit);
       interchange(nrhs, b, 1, n, ipiv, -1);
     }
   };
-  const auto by = [&](auto trsm) {
-    return [=](Uplo uplo, Op op, Diag diag, idx nrhs, DMat b) {
-      if (nrhs == 1) blas::dtrsv(uplo, op, diag, n, a, b.down(1, 1));
-      else trsm(Left, uplo, op, diag, n, nrhs, 1, a, b);
-    };
-  };
-  // Small solves go through all steps in one round, on as many threads as have 5 microseconds of work each.
   const double multiplications = double(n) * double(n) * double(nrhs);
-  if (nrhs == 1 || multiplications >= least_for_a_team) {
-    solve(dlaswp, by(blas::dtrsm), nrhs, b);
-  } else {
-    const idx parts = min(min(serv::get_max_threads(), nrhs), idx(multiplications / 1e5));
-    parallel(parts, work_of_solve(n, n, nrhs), [&](Team team) {
-      const Span own =
-          deal(nrhs, team, nrhs >= 8 * team.size ? 4 : 1);  // columns that a kernel takes together
-      solve(xdlaswp, by(blas::xdtrsm), own.n, b.from(1, own.from + 1));
-    });
+  if (nrhs == 1 || multiplications > least_for_a_team) {
+    solve(Worker{}, nrhs, b);
+    return 0;
   }
+  // A small solve goes through all steps in one round, on as many threads as have 5 microseconds of work
+  // each.
+  const idx parts = min(min(serv::get_max_threads(), nrhs), idx(multiplications / 1e5));
+  parallel(parts, work_of_solve(n, n, nrhs), [&](Team team) {
+    const idx together = nrhs >= 8 ? 4 : 1;  // columns that the kernels take at once
+    const Span own = deal(nrhs, team, together);
+    solve(Worker{.alone = true}, own.n, b.from(1, own.from + 1));
+  });
   return 0;
 }
 

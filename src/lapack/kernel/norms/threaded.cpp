@@ -52,15 +52,15 @@ struct Squares {
 // The parts are joined in the order of the threads, so a team of the same size gets the same result.
 template <class Part>
 bool sum_squares(idx threads, double work, Squares& total, Part part) {
-  const Scratch<Squares> parts(threads);
-  if (!parts) return false;
-  for (idx t = 0; t < threads; ++t) parts.get()[t] = {};
+  const Scratch<Squares> sums(threads);
+  if (!sums) return false;
+  for (idx t = 0; t < threads; ++t) sums.get()[t] = {};
   parallel(threads, work, [&](Team team) {
-    Squares own;  // neighbours in `parts` share a cache line
+    Squares own;  // neighbours in `sums` share a cache line
     part(team, own);
-    parts.get()[team.rank] = own;
+    sums.get()[team.rank] = own;
   });
-  for (idx t = 0; t < threads; ++t) total.add(parts.get()[t]);
+  for (idx t = 0; t < threads; ++t) total.add(sums.get()[t]);
   return true;
 }
 

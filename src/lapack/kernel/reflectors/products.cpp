@@ -48,16 +48,12 @@ CMat behind(Op op, CMat a, idx rows, idx columns) {
 void Products::gemm(Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, double beta,
                     DMat c) const {
   if (m <= 0 || n <= 0 || (k <= 0 && beta == 1)) return;
-  if (Worker{.alone = alone}.shares(m, n, k)) blas::dgemm(ta, tb, m, n, k, alpha, a, b, beta, c);
-  else blas::xdgemm(ta, tb, m, n, k, alpha, a, b, beta, c);
+  Worker{.alone = alone}.gemm(ta, tb, m, n, k, alpha, a, b, beta, c);
 }
 
 void Products::trmm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a,
                     DMat b) const {
-  if (m <= 0 || n <= 0) return;
-  if (Worker{.alone = alone}.shares(m, n, side == Left ? m : n))
-    blas::dtrmm(side, uplo, trans, diag, m, n, alpha, a, b);
-  else blas::xdtrmm(side, uplo, trans, diag, m, n, alpha, a, b);
+  if (m > 0 && n > 0) Worker{.alone = alone}.trmm(side, uplo, trans, diag, m, n, alpha, a, b);
 }
 
 void Products::add_inner(Op ta, Op tb, idx m, idx n, idx k, CMat a, CMat b, DMat c) const {
@@ -71,10 +67,8 @@ void Products::gram(Uplo uplo, Op trans, idx n, idx k, CMat a, DMat c) const {
     add_inner(trans, other(trans), n, n, k, a, a, c);
   } else if (k <= 0) {
     xdlaset(uplo, n, n, 0, 0, c);
-  } else if (Worker{.alone = alone}.shares(n, n, k)) {
-    blas::dsyrk(uplo, trans, n, k, 1, a, 0, c);
   } else {
-    blas::xdsyrk(uplo, trans, n, k, 1, a, 0, c);
+    Worker{.alone = alone}.syrk(uplo, trans, n, k, 1, a, 0, c);
   }
 }
 

@@ -31,8 +31,7 @@ void apply(Power power, Side side, Given t, Diag diag, idx m, idx n, double alph
 void multiply(idx m, idx n, idx k, double alpha, Given x, Given y, double beta, Result c) {
   if (m == 0 || n == 0) return;
   if (c.op == Trans) return multiply(n, m, k, alpha, y.transposed(), x.transposed(), beta, c.transposed());
-  (Worker{}.shares(m, n, k) ? blas::dgemm : blas::xdgemm.call)(x.op, y.op, m, n, k, alpha, x.held, y.held,
-                                                               beta, c.held);
+  Worker{}.gemm(x.op, y.op, m, n, k, alpha, x.held, y.held, beta, c.held);
 }
 
 // C := alpha X X' + beta C

@@ -74,9 +74,9 @@ struct Eigenproblem {
   }
 
   // The eigenvalues and vectors of the balanced matrix.
-  Info solve(idx ilo, idx ihi, const Growth* growth, DArray work, idx lwork) const {
+  Info solve(idx ilo, idx ihi, const Unscaled& unscaled, DArray work, idx lwork) const {
     ao_dgehrd(n, ilo, ihi, a, work, work.from(n + 1), lwork - n);
-    if (growth) growth->keep_reduced(a.from(ilo, ilo), work.from(ilo));
+    unscaled.keep_reduced(a, work);
     if (vectors()) {
       dlacpy('L', n, n, a, schur_vectors());
       if (const Info bad = ao_dorghr(n, ilo, ihi, schur_vectors(), work, work.from(n + 1), lwork - n))
@@ -90,7 +90,7 @@ struct Eigenproblem {
   }
 
   // Takes the balancing back, and tells if the vectors and values suit A.
-  Info finish(char balanc, idx ilo, idx ihi, CArray scale, Unscaled& unscaled) const {
+  Info finish(char balanc, idx ilo, idx ihi, CArray scale, const Unscaled& unscaled) const {
     const Values values{n, wr, wi};
     if (!vectors()) return check(unscaled, values);
     for (const Side side : {Left, Right}) {
@@ -132,8 +132,8 @@ Info dgeev(char jobvl, char jobvr, idx n, DMat a, DArray wr, DArray wi, DMat vl,
   problem.save_before_balancing();
   for (const char balanc : {'B', 'P'}) {  // without scaling only where it does harm
     balance(balanc, n, a, ilo, ihi, work, true);
-    Unscaled unscaled = problem.unscaled(balanc, ilo, ihi, work);
-    failed = problem.solve(ilo, ihi, unscaled.growth(), work.from(n + 1), lwork - n);
+    const Unscaled unscaled = problem.unscaled(balanc, ilo, ihi, work);
+    failed = problem.solve(ilo, ihi, unscaled, work.from(n + 1), lwork - n);
     if (!failed) failed = reported("DGEEV ", problem.finish(balanc, ilo, ihi, work, unscaled));
     if (failed != spoiled) break;
     unscaled.restore(a);
@@ -166,8 +166,8 @@ Info dgeevx(char balanc, char jobvl, char jobvr, char sense, idx n, DMat a, DArr
     dgebal(job, n, a, ilo, ihi, scale);
     abnrm = dlange('1', n, n, a, nullptr);
     range.undo(1, &abnrm);
-    Unscaled unscaled = problem.unscaled(job, ilo, ihi, scale);
-    failed = problem.solve(ilo, ihi, unscaled.growth(), work, lwork);
+    const Unscaled unscaled = problem.unscaled(job, ilo, ihi, scale);
+    failed = problem.solve(ilo, ihi, unscaled, work, lwork);
     if (idx found; !failed && !is(sense, 'N')) {
       dtrsna(sense, 'A', nullptr, n, a, vl, vr, rconde, rcondv, n, found, {work.p, n}, iwork);
       if (separations) range.undo(n, rcondv);

@@ -6,10 +6,28 @@
 
 namespace lapack::schur {
 
+// Without T it is I.
+struct Hessenberg {
+  static constexpr idx room = 7;  // numbers that `solve` takes for each row
+
+  idx n;
+  DMat h, t{};
+
+  // With its rows and columns in reverse order the transpose has Hessenberg form too.
+  void transpose() const;
+
+  // x := a multiple of the solution of (beta H - w T) x = b, which x holds. With `choose` each entry of b
+  // becomes a number of modulus 1 that enlarges the solution.
+  void solve(Eigenvalue value, bool choose, Parts x, Work rest) const;
+
+ private:
+  void form_column(Eigenvalue value, idx j, Parts to) const;
+};
+
 // A = Q H Z' and B = Q T Z' for the pencil, or its transpose for left vectors.
 class HessenbergForm {
  public:
-  static constexpr idx room = 9;  // numbers that a step takes for each row
+  static constexpr idx room = 2 + Hessenberg::room;  // numbers that a step takes for each row
 
   HessenbergForm(Side side, idx n, CMat a, CMat b);
   explicit operator bool() const { return bool(memory_); }
@@ -19,12 +37,10 @@ class HessenbergForm {
   void step(Eigenvalue value, bool choose, Parts x, Parts y, Work rest) const;
 
  private:
-  void form_column(Eigenvalue value, idx j, Parts to) const;
-  void solve(Eigenvalue value, bool choose, Parts x, Work rest) const;
-
   const idx n_, length_;
   const Scratch<double> memory_;
-  DMat h_{}, t_{}, back_{};
+  Hessenberg inner_{n_, {}};
+  DMat back_{};
 };
 
 }  // namespace lapack::schur

@@ -1,12 +1,11 @@
 #include "lapack/kernel/schur/unscaled.hpp"
 
 #include <algorithm>
-#include <utility>
 
 #include "blas/blas.hpp"
+#include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/hessenberg/hessenberg.hpp"
 #include "lapack/kernel/norms/norms.hpp"
-#include "lapack/kernel/rotations/sweeps.hpp"
 
 namespace lapack::schur {
 namespace {
@@ -28,66 +27,52 @@ Unscaled::Unscaled(bool vectors, Pencil before, Pencil balanced, Balancing balan
     return e;
   };
   const Extremes r = extremes(right), l = left.p ? extremes(left) : Extremes{1 / r.most, 1 / r.least};
-  const double least = l.least * r.least, most = l.most * r.most;
-  // An error of the balanced pencil grows by 1 / l, and its vector may shrink by r. Without vectors to
-  // magnify errors, only large factors do harm.
-  const double grave = Growth::harmless * double(n), harmless = vectors ? 16 : grave;
-  const auto exceed = [&](double limit) {
-    return balanced_a_norm > limit * least * a_norm || balanced_b_norm > limit * least * b_norm;
-  };
-  doubtful_ = most > harmless * least, grave_ = most > grave * least;
-  if (vectors && before.a.p && doubtful_) {
-    const auto norm = [&](CMat x) { return x.p ? dlange('F', n, n, x, nullptr) : 0; };
-    a_norm = norm(before.a), b_norm = norm(before.b);
-    balanced_a_norm = norm(balanced.a), balanced_b_norm = norm(balanced.b);
-    doubtful_ = exceed(harmless), grave_ = exceed(grave);
-    if (doubtful_) keep(before);
-  }
-  if (vectors || !doubtful_) return;
-
+  const double least = l.least * r.least, harmless = vectors ? 16 : most_error * double(n);
+  growth_ = l.most * r.most / least;
+  doubtful_ = growth_ > harmless;
   // Some entries may have been lost to underflow, so that there is no way back.
-  if (least < 0x1p-500) doubtful_ = false;
-  if (!doubtful_ || !keep(balanced)) return;
-  const auto norm = [&](CMat x) { return x.p ? blas::dnrm2(n * n, x.down(1, 1)) : 0; };
-  balanced_a_norm = norm(a), balanced_b_norm = norm(b);
-  scale_back();
-  a_norm = norm(a), b_norm = norm(b);
-  doubtful_ = exceed(harmless);
-  if (doubtful_) growth_.emplace(ilo, ihi, left, right, balanced_a_norm, balanced_b_norm);
+  if (!vectors && least < 0x1p-500) doubtful_ = false;
+  const Pencil source = vectors ? before : balanced;
+  if (!doubtful_ || !source.a.p) return;
+
+  const bool pencil = balanced.b.p;
+  if (!memory_.emplace((pencil || !vectors ? 2 : 1) * n * n + n) || !*memory_) return;
+  a = {memory_->get(), n};
+  if (pencil) b = a.from(1, n + 1);
+  else if (!vectors) reduced = a.from(1, n + 1);
+  for (const auto& [from, to] : {std::pair(source.a, a), std::pair(source.b, b)}) {
+    if (!from.p) continue;
+    xdlacpy('A', n, n, from, to);
+    if (!vectors) scale_back(to);
+  }
+  const auto norm = [&](CMat x) { return x.p ? dlange('F', n, n, x, nullptr) : 0; };
+  a_norm = norm(a), b_norm = norm(b), balanced_a_norm = norm(balanced.a);
+  // An error of the balanced pencil grows by 1 / l, and its vector may shrink by r.
+  growth_ = balanced_a_norm / (least * a_norm);
+  if (pencil) growth_ = max(growth_, norm(balanced.b) / (least * b_norm));
+  doubtful_ = growth_ > harmless;
 }
 
-bool Unscaled::keep(Pencil pencil) {
-  if (!memory_.emplace((pencil.b.p ? 2 : 1) * n * n + n) || !*memory_) return false;
-  a = {memory_->get() + n, n};
-  xdlacpy('A', n, n, pencil.a, a);
-  if (pencil.b.p) xdlacpy('A', n, n, pencil.b, b = a.from(1, n + 1));
-  return true;
-}
-
-// Leaves the rows and columns where they are. The factors of a single matrix are powers of 2, so it is exact.
-void Unscaled::scale_back() const {
+// The factors of a single matrix are powers of 2, so it is exact.
+void Unscaled::scale_back(DMat x) const {
   const auto [job, ilo, ihi, left, right] = balancing;
-  const DArray by_row = memory_->get();
-  std::fill_n(by_row.p, n, 1.0);
-  for (idx i = ilo; i <= ihi; ++i) by_row(i) = left.p ? 1 / left(i) : right(i);
-  for (const DMat x : {a, b})
-    for (idx j = 1; j <= n && x.p; ++j) {
-      const double by_column = j < ilo || j > ihi ? 1 : 1 / right(j);
-      for (idx i = 1; i <= n; ++i) x(i, j) *= by_row(i) * by_column;
-    }
+  undo_balancing(job, n, ilo, ihi, left.p ? left : right, left.p, n, x);
+  for (idx j = ilo; j <= ihi; ++j) blas::dscal(n, 1 / right(j), x.down(1, j));
+  if (!is(job, 'B')) return;
+  const auto interchange = [&](idx j) { blas::xdswap(n, x.down(1, j), x.down(1, idx(right(j)))); };
+  for (idx j = ilo - 1; j >= 1; --j) interchange(j);
+  for (idx j = ihi + 1; j <= n; ++j) interchange(j);
+}
+
+void Unscaled::keep_reduced(CMat balanced, CArray tau) const {
+  if (!reduced.p) return;
+  xdlacpy('A', n, n, balanced, reduced);
+  std::copy_n(tau.p, n - 1, &reduced(1, n + 1));
 }
 
 void Unscaled::restore(DMat to_a, DMat to_b) const {
-  const auto [job, ilo, ihi, left, right] = balancing;
-  for (const auto& [from, to] : {std::pair(a, to_a), std::pair(b, to_b)}) {
-    if (!to.p) continue;
-    xdlacpy('A', n, n, from, to);
-    if (!growth_ || !is_any(job, "PB")) continue;  // no interchanges are left to undo
-    for (const CArray places : {left.p ? left : right, right}) {
-      undo_balancing('P', n, ilo, ihi, places, false, n, to);
-      dlatsp('T', n, n, to, to);
-    }
-  }
+  xdlacpy('A', n, n, a, to_a);
+  if (to_b.p) xdlacpy('A', n, n, b, to_b);
 }
 
 }  // namespace lapack::schur

@@ -9,9 +9,13 @@
 #include <optional>
 
 #include "lapack/base/check.hpp"
-#include "lapack/kernel/schur/growth.hpp"
+#include "serv/scratch.hpp"
 
 namespace lapack::schur {
+
+// In units of the order times eps, beside norms of 1: what may be left of |beta A x - w B x| / |x|, and what
+// shows that w is wrong.
+inline constexpr double good_error = 10, most_error = 100;
 
 // What `mend` and `check` answer if the eigenvalues are wrong. No driver returns it.
 inline constexpr idx spoiled = -1027;
@@ -37,27 +41,26 @@ class Unscaled {
   // Whether scaling can have done harm.
   explicit operator bool() const { return doubtful_; }
   // The answer where memory is refused: 0 if the harm is small at worst.
-  Info without_memory() const { return grave_ ? no_memory : 0; }
+  Info without_memory() const { return growth_ > most_error * double(n) ? no_memory : 0; }
 
   // Gives the pencil back to the driver.
   void restore(DMat to_a, DMat to_b = {}) const;
 
-  // What a driver that finds no vectors must fill, if anything.
-  Growth* growth() { return growth_ && *growth_ ? &*growth_ : nullptr; }
+  // What `check` needs of a single matrix: how dgehrd leaves it.
+  void keep_reduced(CMat balanced, CArray tau) const;
 
   // Without memory A is null.
   const idx n;
   const Balancing balancing;
-  DMat a{}, b{};
-  double a_norm = 0, b_norm = 0, balanced_a_norm = 0, balanced_b_norm = 0;
+  DMat a{}, b{}, reduced{};
+  double a_norm = 0, b_norm = 0, balanced_a_norm = 0;
 
  private:
-  bool keep(Pencil pencil);
-  void scale_back() const;
+  void scale_back(DMat x) const;
 
-  bool doubtful_ = false, grave_ = false;
+  bool doubtful_ = false;
+  double growth_ = 0;  // of errors, at most
   std::optional<Scratch<double>> memory_;
-  std::optional<Growth> growth_;
 };
 
 }  // namespace lapack::schur

@@ -16,12 +16,6 @@ inline Complex product_of(idx n, idx parts, CMat y, CVec x) {
   return {blas::xddot(n, y.down(1, 1), x), parts == 2 ? -blas::xddot(n, y.down(1, 2), x) : 0};
 }
 
-// The sum of x(i) y(i).
-inline Complex product_of(idx n, Parts x, Parts y) {
-  const auto dot = [&](idx i, idx j) { return blas::xddot(n, x.columns.down(1, i), y.columns.down(1, j)); };
-  return x.count == 1 ? Complex(dot(1, 1)) : Complex(dot(1, 1) - dot(2, 2), dot(1, 2) + dot(2, 1));
-}
-
 // y := y + factor x
 inline void add(idx n, Complex factor, Parts x, Parts y) {
   const DVec re = x.columns.down(1, 1), im = x.columns.down(1, 2);

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "blas/blas.hpp"
-#include "lapack/base/sized.hpp"
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
 #include "lapack/kernel/bidiagonal/divide.hpp"
 #include "lapack/kernel/condition/estimate.hpp"
@@ -93,7 +93,7 @@ Info by_qr_iteration(const Problem& p, const Reduced& r) {
   const DMat copy{r.e.p, p.rank};
   for (const Span columns : Steps{{1, p.nrhs}, (3 * k + r.rest.length) / p.rank}) {
     dlacpy('A', p.rank, columns.n, p.b.from(1, columns.from), copy);
-    sized::dgemm(Trans, NoTrans, n, columns.n, p.rank, 1, r.a, copy, 0, p.b.from(1, columns.from));
+    eager_worker.gemm(Trans, NoTrans, n, columns.n, p.rank, 1, r.a, copy, 0, p.b.from(1, columns.from));
   }
   return 0;
 }

@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "base/team.hpp"
-#include "lapack/base/sized.hpp"
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/symmetric_reduction/storage.hpp"
 #include "lapack/kernel/symmetric_reduction/symmetric_reduction.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
@@ -57,12 +57,12 @@ struct Pencil {
   Pencil part(Span s) const { return {uplo, s.n, at(a, s.from, s.from), at(b, s.from, s.from)}; }
 
   // The block of A in these rows and columns, times a diagonal block of L or its inverse.
-  template <class Routine>
-  void triangular(Routine routine, Side on, Op trans, Span rows, Span columns) const {
+  void triangular(decltype(&Worker::trsm) routine, Side on, Op trans, Span rows, Span columns) const {
     const auto [m, k] = sizes(rows, columns);
     const idx corner = on == Left ? rows.from : columns.from;
     if (m > 0 && k > 0)
-      routine(side(on), uplo, trans, NonUnit, m, k, 1, at(b, corner, corner), at(a, rows.from, columns.from));
+      (eager_worker.*routine)(side(on), uplo, trans, NonUnit, m, k, 1, at(b, corner, corner),
+                              at(a, rows.from, columns.from));
   }
   // Y in its two halves, with the diagonal block `on` that side, and between them the update of the other
   // one.
@@ -72,9 +72,9 @@ struct Pencil {
     const DMat y = at(a, rows.from, columns.from);
     const CMat l = at(b, rows.from, columns.from);
     if (open.n == 0) return;
-    sized::dsymm(side(on), uplo, m, k, sign / 2, part(known).a, l, 1, y);
-    sized::dsyr2k(uplo, op(on == Left ? Trans : NoTrans), open.n, known.n, sign, y, l, 1, part(open).a);
-    sized::dsymm(side(on), uplo, m, k, sign / 2, part(known).a, l, 1, y);
+    eager_worker.symm(side(on), uplo, m, k, sign / 2, part(known).a, l, 1, y);
+    eager_worker.syr2k(uplo, op(on == Left ? Trans : NoTrans), open.n, known.n, sign, y, l, 1, part(open).a);
+    eager_worker.symm(side(on), uplo, m, k, sign / 2, part(known).a, l, 1, y);
   }
 
   void by_columns(bool divide) const {
@@ -104,7 +104,7 @@ struct Pencil {
     const auto [m, k] = sizes(behind, before);
     left = at(left, behind.from, block.from), right = at(right, block.from, before.from);
     if (uplo == Upper) std::swap(left, right);
-    sized::dgemm(NoTrans, NoTrans, m, k, block.n, sign, left, right, 1, at(a, behind.from, before.from));
+    eager_worker.gemm(NoTrans, NoTrans, m, k, block.n, sign, left, right, 1, at(a, behind.from, before.from));
   }
 
   void by_blocks(bool divide, idx nb) const {
@@ -112,17 +112,17 @@ struct Pencil {
     for (const Span block : Steps{{0, n}, nb}) {
       const Span before{0, block.from}, behind{block.end(), n - block.end()};
       if (divide) {
-        triangular(sized::dtrsm, Left, NoTrans, block, before);
+        triangular(&Worker::trsm, Left, NoTrans, block, before);
         carry(-1, b, a, block, before, behind);
         part(block).by_blocks(true, 32);
-        triangular(sized::dtrsm, Right, Trans, behind, block);
+        triangular(&Worker::trsm, Right, Trans, behind, block);
         exchange(-1, Right, behind, block);
       } else {
         exchange(1, Left, block, before);
-        triangular(sized::dtrmm, Left, Trans, block, before);
+        triangular(&Worker::trmm, Left, Trans, block, before);
         part(block).by_blocks(false, 32);
         carry(1, a, b, block, before, behind);
-        triangular(sized::dtrmm, Right, NoTrans, behind, block);
+        triangular(&Worker::trmm, Right, NoTrans, behind, block);
       }
     }
   }

@@ -1,6 +1,5 @@
 // Solutions with triangular matrices in full, packed and band storage.
 #include "lapack/base/band.hpp"
-#include "lapack/base/sized.hpp"
 #include "lapack/base/worker.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/triangular/substitution.hpp"
@@ -34,9 +33,8 @@ void steps(const Triangle& a, Op op, idx nb, Take take) {
 
 // B(rest) -= op(A)(rest, known) B(known), with that block of A in full storage.
 void subtract(Op op, const Step& s, CMat block, idx nrhs, DMat b) {
-  const auto gemm = Worker{}.shares(s.rest.n, nrhs, s.known.n) ? blas::dgemm : blas::xdgemm.call;
-  gemm(op, NoTrans, s.rest.n, nrhs, s.known.n, -1, block, b.from(s.known.from + 1, 1), 1,
-       b.from(s.rest.from + 1, 1));
+  Worker{}.gemm(op, NoTrans, s.rest.n, nrhs, s.known.n, -1, block, b.from(s.known.from + 1, 1), 1,
+                b.from(s.rest.from + 1, 1));
 }
 
 // Where the block op(A)(rest, known) lies in A.
@@ -120,8 +118,7 @@ Info solve_band(idx threads, char uplo, char trans, char diag, idx n, idx kd, id
 
 void substitute(const FullTriangle& a, Op op, idx nrhs, DMat b) {
   if (nrhs == 1) return a.solve(op, b.p);
-  const auto trsm = Worker{}.shares(a.n, a.n, nrhs) ? blas::dtrsm : blas::xdtrsm.call;
-  trsm(Left, a.uplo, op, a.diag, a.n, nrhs, 1, a.a, b);
+  Worker{}.trsm(Left, a.uplo, op, a.diag, a.n, nrhs, 1, a.a, b);
 }
 
 void substitute(const PackedTriangle& a, Op op, idx nrhs, DMat b) {
@@ -149,7 +146,7 @@ Info dtrtrs(char uplo, char trans, char diag, idx n, idx nrhs, CMat a, DMat b) {
     return bad;
   const FullTriangle t(as<Uplo>(uplo), as<Diag>(diag), n, a);
   if (const idx zero = first_zero(t)) return zero;
-  sized::dtrsm(Left, t.uplo, as<Op>(trans), t.diag, n, nrhs, 1, a, b);
+  eager_worker.trsm(Left, t.uplo, as<Op>(trans), t.diag, n, nrhs, 1, a, b);
   return 0;
 }
 
