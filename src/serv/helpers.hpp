@@ -24,7 +24,7 @@ class Helpers {
   static constexpr idx Most = 1024;  // parts
 
   // This thread runs parts, in a region or alone: what it calls takes no team.
-  __attribute__((tls_model("initial-exec"))) static inline constinit thread_local bool busy = false;
+  __attribute__((tls_model("initial-exec"))) static inline constinit thread_local bool runs_part = false;
 
   // Tests hear by it into how many parts each call is cut.
   static void watch(void (*hear)(idx parts));

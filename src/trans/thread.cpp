@@ -34,10 +34,10 @@ Block block_of(idx rows, idx cols, bool lines_are_rows, Team team) {
 template <class T>
 void copy_on_team(char ordering, char op, idx rows, idx cols, T alpha, const T* a, idx lda, idx stridea, T* b,
                   idx ldb, idx strideb) {
-  const idx threads = serv::domain_get_max_threads(serv::AllDomains);
+  const idx parts = serv::domain_get_max_threads(serv::AllDomains);
   if (!is_ordering(ordering) || !is_operation(op)) return;
   const bool a_by_rows = is(ordering, 'R'), b_by_rows = a_by_rows != transposes(op);
-  parallel(threads, double(rows) * double(cols), [&](Team team) {
+  parallel(parts, double(rows) * double(cols), [&](Team team) {
     const auto [r, c] = block_of(rows, cols, b_by_rows, team);
     if (r.n <= 0 || c.n <= 0) return;
     const idx in_a = a_by_rows ? r.from * lda + c.from * stridea : c.from * lda + r.from * stridea;

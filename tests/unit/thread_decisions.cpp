@@ -159,11 +159,10 @@ TEST(ThreadDecisions, PlansOfTheProcessorClasses) {
     const std::vector<int> right = in_child({}, [&] {
       GemmDescriptor desc{};
       dgemm_prototype p{};
-      p.threads = row.threads, p.type = row.type, p.last_cache = 8 << 20,
-      p.descriptor = row.type != Bulldozer;
+      p.parts = row.threads, p.type = row.type, p.last_cache = 8 << 20, p.descriptor = row.type != Bulldozer;
       dgemm_omp_get_prototype(row.m, row.n, row.k, desc, p);
-      const Answer got{p.strategy, p.threads, p.rows,    p.columns,
-                       p.mb,       p.nb,      p.version, p.a_buffers + p.b_buffers};
+      const Answer got{p.strategy, p.parts, p.rows,    p.columns,
+                       p.mb,       p.nb,    p.version, p.a_buffers + p.b_buffers};
       return std::vector<int>{got == row.answer};
     });
     EXPECT_EQ(right, std::vector{1}) << "case " << &row - cases;

@@ -178,7 +178,7 @@ void strategies() {
         desc.mr = desc.nr = desc.kr = 4;
         dgemm_prototype plan = blas::seed_plan(blas::gemm_cpu_class(), job, desc);
         if (way.version != 0 && !plan.descriptor) continue;
-        plan.threads = 6, plan.rows = 2, plan.columns = 3, plan.strategy = way.strategy,
+        plan.parts = 6, plan.rows = 2, plan.columns = 3, plan.strategy = way.strategy,
         plan.version = way.version;
         if (serv::cpu_detect() == 6)
           plan.type = GemmClass::Avx2;  // its packers cannot share the depth either

@@ -19,14 +19,14 @@ constexpr idx MiB = 1 << 20;
 
 void grid(Plan& plan, idx rows, int version, Plan::Strategy* strategy = jorv_blas_dgemm_2d_bsrc) {
   plan.strategy = strategy, plan.version = version;
-  plan.rows = rows, plan.columns = plan.threads / rows;
+  plan.rows = rows, plan.columns = plan.parts / rows;
 }
-// Leaves the last thread of an odd team idle.
-idx even_team(Plan& plan) { return plan.threads = round_down(plan.threads, 2); }
+// An even number of parts.
+idx even_team(Plan& plan) { return plan.parts = round_down(plan.parts, 2); }
 
 // Two classes of older processors of other makers have variants of the product of their own.
 void plan_variant(idx m, idx n, Plan& plan) {
-  const idx t = plan.threads;
+  const idx t = plan.parts;
   const bool square = t % 2 == 0 && m <= 2 * n && n <= 2 * m;
   grid(plan, square ? (t % 4 == 0 ? 4 : 2) : m > n ? t : 1, plan.version);
   const auto use = [&](Plan::Gemm* gemm, Plan::BlkInfo* blocks) { plan.gemm = gemm, plan.blk_info = blocks; };
@@ -51,7 +51,7 @@ void plan_ssse3(idx m, idx n, idx k, Plan& plan) {
 }
 
 void plan_sse41(idx m, idx n, idx k, Plan& plan) {
-  if (plan.threads % 2 != 0 && plan.threads < 8) return plan_one_way(m, n, plan);
+  if (plan.parts % 2 != 0 && plan.parts < 8) return plan_one_way(m, n, plan);
   const idx t = even_team(plan);
   const bool small_cache = plan.type == GemmClass::Sse41Small, of24 = small_cache && t == 24;
   const idx least = of24 ? 500 : 1000;
@@ -73,7 +73,7 @@ void plan_sse41(idx m, idx n, idx k, Plan& plan) {
 }
 
 void plan_sse42_avx(idx m, idx n, idx k, Plan& plan) {
-  const idx all = plan.threads;
+  const idx all = plan.parts;
   if (all < 8 && all % 2 != 0 && (m < n || m / all >= 32)) return plan_one_way(m, n, plan);
   const idx t = even_team(plan);
   const bool avx = plan.type == GemmClass::Avx;
@@ -111,22 +111,22 @@ GemmClass gemm_cpu_class() {
   }
 }
 
-// A grid of two rows, with a column for each pair of threads, measures the product: its part has to multiply
+// A grid of two rows, with a column for each pair of parts, measures the product: its part has to multiply
 // enough, or to touch enough entries, or to be deep. Large teams also look at strips of very long products.
-bool threads_pay(GemmClass type, int64_t threads, int64_t m, int64_t n, int64_t k) {
+bool parts_pay(GemmClass type, int64_t parts, int64_t m, int64_t n, int64_t k) {
   if (type == GemmClass::Barcelona) return true;
-  const int64_t pairs = max<int64_t>(1, threads / 2), rows = m / 2, columns = n / pairs;
+  const int64_t pairs = max<int64_t>(1, parts / 2), rows = m / 2, columns = n / pairs;
   const int64_t multiplied = rows * columns * k, touched = (rows + columns) * k + rows * columns;
   const bool enough = multiplied / 512 > 36 / pairs || touched / 128 > 48 / pairs || k > 512 / pairs;
-  if (threads <= 8) return enough && columns > 0;
+  if (parts <= 8) return enough && columns > 0;
 
-  if (!enough || (m / threads < 4 && n < threads)) return false;
-  if (m >= threads * n && n <= 100) {
-    const int64_t strip = m / threads;
+  if (!enough || (m / parts < 4 && n < parts)) return false;
+  if (m >= parts * n && n <= 100) {
+    const int64_t strip = m / parts;
     return (strip > 8 || n > 3) && (strip + n) * k >= 225;
   }
-  const bool wide = n >= threads * m;
-  return (wide ? n / threads : columns) > 1 || m > 300 || (wide ? m : rows) * k >= 2450;
+  const bool wide = n >= parts * m;
+  return (wide ? n / parts : columns) > 1 || m > 300 || (wide ? m : rows) * k >= 2450;
 }
 
 dgemm_prototype seed_plan(GemmClass type, const Product& p, GemmDescriptor& desc) {

@@ -25,14 +25,14 @@ struct dgemm_prototype {
   using Strategy = void(PARAMETERS_13, GemmDescriptor& desc, const dgemm_prototype& plan);
   using BlkInfo = void(PARAMETERS_9);
 
-  idx threads;        // parts
+  idx parts;
   idx rows, columns;  // of their grid, where they form one
   idx mb, nb, kb;     // cache blocks
   Gemm* gemm;         // a thread's product without a descriptor
   GemmPar* gemm_par;  // and with one
   Strategy* strategy;
   packing::Copy *pack_a, *pack_b;
-  double *a_buffer, *b_buffer;        // packed blocks that several threads share
+  double *a_buffer, *b_buffer;        // packed blocks that several parts share
   bool a_plain, b_plain;              // not transposed
   std::int32_t version;               // of gemm_par
   std::int32_t a_buffers, b_buffers;  // how many the strategy needs
@@ -51,10 +51,10 @@ namespace blas {
 
 GemmClass gemm_cpu_class();
 // Whether a product is worth more than one thread.
-bool threads_pay(GemmClass type, std::int64_t threads, std::int64_t m, std::int64_t n, std::int64_t k);
+bool parts_pay(GemmClass type, std::int64_t parts, std::int64_t m, std::int64_t n, std::int64_t k);
 // What a plan holds before the number of parts is known; the descriptor gets its blocks for the product.
 dgemm_prototype seed_plan(GemmClass type, const Product& product, GemmDescriptor& desc);
-// Completes a seed for plan.threads parts, at least two.
+// Completes a seed for plan.parts, at least two.
 void dgemm_omp_get_prototype(const idx& m, const idx& n, const idx& k, GemmDescriptor& desc,
                              dgemm_prototype& plan) API("jorv_blas_dgemm_omp_get_prototype");
 // The plan that needs no memory: rows or columns, whichever are more.

@@ -49,15 +49,14 @@ struct Strategies {
   // --- the whole depth in one call ---
 
   void dgemm_1d_row(auto&& rounds) const {
-    rounds.each(plan.threads,
+    rounds.each(plan.parts,
                 [&](Team part) { multiply(job.part(share(job.m, part), all_columns, all_depth)); });
   }
   void dgemm_1d_col(auto&& rounds) const {
-    rounds.each(plan.threads,
-                [&](Team part) { multiply(job.part(all_rows, share(job.n, part), all_depth)); });
+    rounds.each(plan.parts, [&](Team part) { multiply(job.part(all_rows, share(job.n, part), all_depth)); });
   }
   void dgemm_2d_bsrc(auto&& rounds) const {
-    rounds.each(plan.threads,
+    rounds.each(plan.parts,
                 [&](Team part) { multiply(job.part(grid_rows(part), grid_columns(part, 4), all_depth)); });
   }
 
@@ -65,7 +64,7 @@ struct Strategies {
 
   // A block of the grid in steps that stay in the cache.
   void dgemm_2d_xgemm_p(auto&& rounds) const {
-    rounds.each(plan.threads, [&](Team part) {
+    rounds.each(plan.parts, [&](Team part) {
       for (const Span columns : Steps{grid_columns(part, 1), plan.nb})
         for (const Span rows : Steps{grid_rows(part), plan.mb})
           for (const Span depth : depths()) add(rows, columns, depth, nullptr, nullptr);
@@ -81,7 +80,7 @@ struct Strategies {
       for (const Span step : Steps{{0, tallest}, plan.mb}) {
         // body(mates, rows, a): the part among those of its row, the rows, and where these are packed.
         const auto each = [&](auto body) {
-          rounds.each(plan.threads, [&](Team part) {
+          rounds.each(plan.parts, [&](Team part) {
             const idx row = part.rank / plan.columns;
             body(Team{part.rank % plan.columns, plan.columns},
                  within(share(job.m, {row, plan.rows}, desc.mr), step),
@@ -105,7 +104,7 @@ struct Strategies {
 
   // An even number of parts pack B together, then each takes its own rows.
   void dgemm_1d_with_copy_0(auto&& rounds) const {
-    const idx even = round_down(plan.threads, 2);
+    const idx even = round_down(plan.parts, 2);
     for (const Span depth : depths())
       for (const Span columns : Steps{all_columns, plan.nb}) {
         rounds.each(even, [&](Team part) {
@@ -121,7 +120,7 @@ struct Strategies {
 
   // Every part packs both operands for itself and walks all columns, but begins each stripe at another block.
   void dgemm_2d_abcopy_abx_m_km_par_p(auto&& rounds) const {
-    rounds.each(plan.threads, [&](Team part) {
+    rounds.each(plan.parts, [&](Team part) {
       const Span band = share(job.m, part, desc.mr);
       const Scratch<double> a(desc.a.bytes / sizeof(double), 1 << desc.a.align_log2),
           b(desc.b.bytes / sizeof(double), 1 << desc.b.align_log2);
@@ -150,10 +149,10 @@ struct Strategies {
         const auto buffer = [&](Team part) {
           return plan.b_buffer + part.rank / plan.rows * (desc.b.bytes / sizeof(double));
         };
-        rounds.each(plan.threads, [&](Team part) {
+        rounds.each(plan.parts, [&](Team part) {
           if (part.rank % plan.rows == 0) pack_b(depth, columns(part), buffer(part));
         });
-        rounds.each(plan.threads,
+        rounds.each(plan.parts,
                     [&](Team part) { add(grid_rows(part), columns(part), depth, nullptr, buffer(part)); });
       }
   }
@@ -252,7 +251,7 @@ void run_part(const Product& product, GemmDescriptor& desc, const dgemm_prototyp
 void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan) {
   const Strategy& strategy = strategy_of(plan);
   const Strategies parts{product, desc, plan};
-  const idx count = plan.threads;
+  const idx count = plan.parts;
   // The kernels are quicker than most work, and parts with few rows write to the same cache lines.
   const double pace = plan.strategy == jorv_blas_dgemm_1d_row && product.m < 32 * count ? 0.3 : 0.6;
   const double saving = pace * work(product.m, product.n, product.k);

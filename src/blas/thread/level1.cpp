@@ -1,4 +1,4 @@
-// Promised: how many threads a vector is worth.
+// Promised: how many parts a vector is worth.
 #include "blas/blas.hpp"
 #include "blas/thread/settings.hpp"
 #include "blas/thread/splitters.hpp"
@@ -6,11 +6,11 @@
 namespace blas {
 namespace {
 
-// Vector lengths at which a routine takes (more) threads; 0 where a routine has no such limit.
+// Vector lengths at which a routine takes (more) parts; 0 where a routine has no such limit.
 struct Limits {
   idx one, one_ssse3;         // up to here one thread; the same on SSSE3 processors
-  idx four, two, each;        // below: four threads; not even two; elements a thread when there are many
-  idx large_two, large_four;  // SSSE3 with a large second-level cache: below, two threads; four
+  idx four, two, each;        // below: four parts; not even two; elements a part when there are many
+  idx large_two, large_four;  // SSSE3 with a large second-level cache: below, two parts; four
   idx small_four, small_16, small_two;  // with a small one: below, four; 16; not even two
 };
 
@@ -21,33 +21,33 @@ constexpr Limits rot{1000, 2000, 10000, 0, 8500, 0, 15000, 20000, 0, 2500};
 constexpr Limits dot{2500, 0, 20000, 0, 8500, 5000, 10000, 15000, 40000, 3000};
 constexpr Limits sdot{10000, 0, 60000, 0, 15000, 16000, 40000, 70000, 120000, 12000};
 
-idx ssse3_threads(const Limits& limits, idx n, idx threads) {
+idx ssse3_parts(const Limits& limits, idx n, idx parts) {
   const int second_level = serv::get_cache_size(2);
   if (second_level < 0 || second_level > 3 << 20)
-    return n < limits.large_two ? 2 : n < limits.large_four ? min<idx>(threads, 4) : threads;
-  if (n < limits.small_four) return threads == 2 && n < limits.small_two ? 1 : min<idx>(threads, 4);
-  return n < limits.small_16 ? min<idx>(threads, 16) : threads;
+    return n < limits.large_two ? 2 : n < limits.large_four ? min<idx>(parts, 4) : parts;
+  if (n < limits.small_four) return parts == 2 && n < limits.small_two ? 1 : min<idx>(parts, 4);
+  return n < limits.small_16 ? min<idx>(parts, 16) : parts;
 }
 
-idx threads_for_long(const Limits& limits, idx n, idx incx, idx incy) {
+idx parts_for_long(const Limits& limits, idx n, idx incx, idx incy) {
   const int code = serv::cpu_detect();
-  const idx threads = allowed_threads();
-  if (threads <= 1 || incx == 0 || incy == 0) return 1;
+  const idx parts = allowed_threads();
+  if (parts <= 1 || incx == 0 || incy == 0) return 1;
   if (code == Code::Brak ? n <= limits.one_ssse3 : code < Code::Brak3 || !serv::arvon_cpu()) return 1;
-  if (!serv::get_dynamic()) return threads;
-  if (code == Code::Brak) return ssse3_threads(limits, n, threads);
-  if (n < limits.four && threads > 4) return 4;
-  if (threads == 2) return n < limits.two ? 1 : 2;
-  if (threads > 16) return min(threads, max<idx>(16, n / limits.each));
-  return min(threads, max<idx>(8, n / 5000));
+  if (!serv::get_dynamic()) return parts;
+  if (code == Code::Brak) return ssse3_parts(limits, n, parts);
+  if (n < limits.four && parts > 4) return 4;
+  if (parts == 2) return n < limits.two ? 1 : 2;
+  if (parts > 16) return min(parts, max<idx>(16, n / limits.each));
+  return min(parts, max<idx>(8, n / 5000));
 }
 
 // Short vectors go straight to their kernel.
 template <const Limits& limits, class Kernel, class Splitter, class... A>
 INLINE auto drive(Kernel kernel, Splitter splitter, idx incx, idx incy, idx n, A... arguments) {
   if (n > limits.one) [[unlikely]]
-    if (const idx threads = threads_for_long(limits, n, incx, incy); threads > 1)
-      return splitter(threads, n, arguments...);
+    if (const idx parts = parts_for_long(limits, n, incx, incy); parts > 1)
+      return splitter(parts, n, arguments...);
   return kernel(n, arguments...);
 }
 

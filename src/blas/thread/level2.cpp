@@ -1,4 +1,4 @@
-// Promised: how many threads a matrix-vector routine is worth.
+// Promised: how many parts a matrix-vector routine is worth.
 #include "blas/blas.hpp"
 #include "blas/thread/settings.hpp"
 #include "blas/thread/splitters.hpp"
@@ -10,36 +10,36 @@ bool tuned_processor() { return serv::cpu_detect() >= Code::Brak && serv::arvon_
 
 // A thread's share of the results is a multiple of `unit`; `least` is the work that pays for a share
 // below 64.
-idx gemv_threads(idx results, idx terms, idx unit, idx least) {
+idx gemv_parts(idx results, idx terms, idx unit, idx least) {
   if ((results < 64 && terms < 64) || !tuned_processor()) return 1;
-  const idx threads = allowed_threads();
-  if (threads <= 1 || few_long_sums(results, terms)) return threads;
-  const idx each = results / threads;
-  if (threads <= 12) {
+  const idx parts = allowed_threads();
+  if (parts <= 1 || few_long_sums(results, terms)) return parts;
+  const idx each = results / parts;
+  if (parts <= 12) {
     const idx whole = round_down(each, unit);
-    return whole * terms >= (whole < 64 ? least : 2 * least) ? threads : 1;
+    return whole * terms >= (whole < 64 ? least : 2 * least) ? parts : 1;
   }
-  if (each * terms >= 4096) return threads;
+  if (each * terms >= 4096) return parts;
   if (each == 0 || !serv::get_dynamic()) return 1;
-  return min(threads, max<idx>(1, results * terms / 3072));
+  return min(parts, max<idx>(1, results * terms / 3072));
 }
 
 constexpr bool narrow = sizeof(idx) == 4;  // the 32-bit build is tuned apart
 
 // For a triangle of order n, where teams begin at the order `least`. Below the order `large` the 32-bit build
 // adjusts them to four.
-idx triangle_threads(idx n, idx least, idx large = 0) {
+idx triangle_parts(idx n, idx least, idx large = 0) {
   if (n < least || !tuned_processor() || sse2_branch()) return 1;
-  const idx threads = allowed_threads();
-  return narrow && n < large && serv::get_dynamic() ? min(threads, 4) : threads;
+  const idx parts = allowed_threads();
+  return narrow && n < large && serv::get_dynamic() ? min(parts, 4) : parts;
 }
 
 }  // namespace
 
 void dgemv(Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
   if (m <= 0 || n <= 0) return;
-  const idx threads = trans == NoTrans ? gemv_threads(m, n, 8, 1536) : gemv_threads(n, m, 1, 2048);
-  if (threads > 1) dgemv_omp(threads, trans, m, n, alpha, a, x, beta, y);
+  const idx parts = trans == NoTrans ? gemv_parts(m, n, 8, 1536) : gemv_parts(n, m, 1, 2048);
+  if (parts > 1) dgemv_omp(parts, trans, m, n, alpha, a, x, beta, y);
   else xdgemv(trans, m, n, alpha, a, x, beta, y);
 }
 
@@ -47,30 +47,29 @@ void dgemv(Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DV
 // that.
 void dsymv(Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
   if (n <= 0) return;
-  const idx threads = triangle_threads(n, 144, 200);
-  if (threads > 1 && (threads <= 8 ? n <= 3000 : n > 10 * threads))
-    dsymv_omp(threads, uplo, n, alpha, a, x, beta, y);
+  const idx parts = triangle_parts(n, 144, 200);
+  if (parts > 1 && (parts <= 8 ? n <= 3000 : n > 10 * parts)) dsymv_omp(parts, uplo, n, alpha, a, x, beta, y);
   else xdsymv(uplo, n, alpha, a, x, beta, y);
 }
 
 void dsyr(Uplo uplo, idx n, double alpha, CVec x, DMat a) {
   if (n <= 0) return;
-  const idx threads = triangle_threads(n, 1500);
-  if (threads > 1) dsyr_omp(threads, uplo, n, alpha, x, a);
+  const idx parts = triangle_parts(n, 1500);
+  if (parts > 1) dsyr_omp(parts, uplo, n, alpha, x, a);
   else xdsyr(uplo, n, alpha, x, a);
 }
 
 void dsyr2(Uplo uplo, idx n, double alpha, CVec x, CVec y, DMat a) {
   if (n <= 0) return;
-  const idx threads = triangle_threads(n, 1500);
-  if (threads > 1) dsyr2_omp(threads, uplo, n, alpha, x, y, a);
+  const idx parts = triangle_parts(n, 1500);
+  if (parts > 1) dsyr2_omp(parts, uplo, n, alpha, x, y, a);
   else xdsyr2(uplo, n, alpha, x, y, a);
 }
 
 void dtrmv(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
   if (n <= 0) return;
-  const idx threads = triangle_threads(n, narrow ? 176 : 128, 256);
-  if (threads > 1 && n > 9 * threads) dtrmv_omp(threads, uplo, trans, diag, n, a, x);
+  const idx parts = triangle_parts(n, narrow ? 176 : 128, 256);
+  if (parts > 1 && n > 9 * parts) dtrmv_omp(parts, uplo, trans, diag, n, a, x);
   else xdtrmv(uplo, trans, diag, n, a, x);
 }
 

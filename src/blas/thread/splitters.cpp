@@ -33,24 +33,24 @@ double combine(double value, idx count, CVec partial) {
 }
 
 template <class X, class Y, class Kernel>
-void by_pieces(idx threads, idx n, Vec<X> x, Vec<Y> y, Kernel kernel) {
-  parallel(threads, work(n, 1), [=](Team team) {
+void by_pieces(idx parts, idx n, Vec<X> x, Vec<Y> y, Kernel kernel) {
+  parallel(parts, work(n, 1), [=](Team team) {
     const Span s = share(n, team, line);
     if (s.n > 0) kernel(s.n, piece(x, n, s), piece(y, n, s));
   });
 }
 
 template <class T, class Kernel>
-double sum_of_pieces(idx threads, idx n, Vec<T> x, Vec<T> y, Kernel kernel) {
+double sum_of_pieces(idx parts, idx n, Vec<T> x, Vec<T> y, Kernel kernel) {
   const auto sum_in = [&](double* partial) {
-    const idx size = parallel(threads, work(n, 1), [=](Team team) {
+    const idx size = parallel(parts, work(n, 1), [=](Team team) {
       const Span s = share(n, team, line);
       partial[team.rank] = kernel(s.n, piece(x, n, s), piece(y, n, s));
     });
     return size == 1 ? partial[0] : combine(0, size, {partial});
   };
-  if (double few[128]; threads <= 128) return sum_in(few);
-  const Scratch<double> many(threads, 64);
+  if (double few[128]; parts <= 128) return sum_in(few);
+  const Scratch<double> many(parts, 64);
   return serv::check_ptr(many.get(), "dot") ? kernel(n, x, y) : sum_in(many.get());
 }
 
@@ -63,13 +63,13 @@ idx before_first_line(idx m, DVec y) {
 }
 
 // Every thread makes a partial vector of all results from its part of the terms.
-void gemv_by_terms(idx threads, Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
+void gemv_by_terms(idx parts, Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
   // Each vector on cache lines of its own: the kernel passes over it again and again.
   const idx results = trans == NoTrans ? m : n, apart = round_up(results, line);
-  const Scratch<double> area(apart * threads, 64);
+  const Scratch<double> area(apart * parts, 64);
   if (!area) return xdgemv(trans, m, n, alpha, a, x, beta, y);
   const DMat partial{area.get(), apart};
-  const idx size = parallel(threads, work(m, n), [&](Team team) {
+  const idx size = parallel(parts, work(m, n), [&](Team team) {
     if (team.size == 1) return xdgemv(trans, m, n, alpha, a, x, beta, y);
     const Span s = share(trans == NoTrans ? n : m, team);
     const DVec own = partial.down(1, team.rank + 1);
@@ -95,8 +95,8 @@ Span triangle_share(idx n, Team team, bool long_first) {
 // part(own, reach) for each thread's lines of a triangle, which reach from the diagonal to the triangle's end
 // where the long lines come first, else from its beginning to the diagonal. A team of one does the whole.
 template <class Whole, class Part>
-void by_lines(idx threads, idx n, bool long_first, Whole whole, Part part) {
-  parallel(threads, work(n, n) / 2, [&](Team team) {
+void by_lines(idx parts, idx n, bool long_first, Whole whole, Part part) {
+  parallel(parts, work(n, n) / 2, [&](Team team) {
     if (team.size == 1) return whole();
     const Span own = triangle_share(n, team, long_first);
     if (own.n > 0) part(own, long_first ? Span{own.from, n - own.from} : Span{0, own.end()});
@@ -105,29 +105,29 @@ void by_lines(idx threads, idx n, bool long_first, Whole whole, Part part) {
 
 }  // namespace
 
-double ddot_omp(idx threads, idx n, CVec x, CVec y) { return sum_of_pieces(threads, n, x, y, xddot); }
-double dsdot_omp(idx threads, idx n, Vec<const float> x, Vec<const float> y) {
-  return sum_of_pieces(threads, n, x, y, xdsdot);
+double ddot_omp(idx parts, idx n, CVec x, CVec y) { return sum_of_pieces(parts, n, x, y, xddot); }
+double dsdot_omp(idx parts, idx n, Vec<const float> x, Vec<const float> y) {
+  return sum_of_pieces(parts, n, x, y, xdsdot);
 }
-void daxpy_omp(idx threads, idx n, double alpha, CVec x, DVec y) {
-  by_pieces(threads, n, x, y, [=](idx k, CVec xs, DVec ys) { xdaxpy(k, alpha, xs, ys); });
+void daxpy_omp(idx parts, idx n, double alpha, CVec x, DVec y) {
+  by_pieces(parts, n, x, y, [=](idx k, CVec xs, DVec ys) { xdaxpy(k, alpha, xs, ys); });
 }
-void dcopy_omp(idx threads, idx n, CVec x, DVec y) { by_pieces(threads, n, x, y, xdcopy); }
-void dswap_omp(idx threads, idx n, DVec x, DVec y) { by_pieces(threads, n, x, y, xdswap); }
-void drot_omp(idx threads, idx n, DVec x, DVec y, double c, double s) {
-  by_pieces(threads, n, x, y, [=](idx k, DVec xs, DVec ys) { xdrot(k, xs, ys, c, s); });
+void dcopy_omp(idx parts, idx n, CVec x, DVec y) { by_pieces(parts, n, x, y, xdcopy); }
+void dswap_omp(idx parts, idx n, DVec x, DVec y) { by_pieces(parts, n, x, y, xdswap); }
+void drot_omp(idx parts, idx n, DVec x, DVec y, double c, double s) {
+  by_pieces(parts, n, x, y, [=](idx k, DVec xs, DVec ys) { xdrot(k, xs, ys, c, s); });
 }
 
-void dgemv_omp(idx threads, Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
+void dgemv_omp(idx parts, Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
   if (trans == NoTrans ? few_long_sums(m, n) : few_long_sums(n, m))
-    return gemv_by_terms(threads, trans, m, n, alpha, a, x, beta, y);
+    return gemv_by_terms(parts, trans, m, n, alpha, a, x, beta, y);
   if (trans == Trans) {
-    parallel(threads, work(m, n), [=](Team team) {
+    parallel(parts, work(m, n), [=](Team team) {
       const Span s = share(n, team);
       if (s.n > 0) xdgemv(trans, m, s.n, alpha, a.from(1, s.from + 1), x, beta, piece(y, n, s));
     });
   } else {
-    parallel(threads, work(m, n), [=, lead = before_first_line(m, y)](Team team) {
+    parallel(parts, work(m, n), [=, lead = before_first_line(m, y)](Team team) {
       const Span lines = share(m - lead, team, line);
       const Span s = team.rank == 0 ? Span{0, lead + lines.n} : Span{lead + lines.from, lines.n};
       if (s.n > 0) xdgemv(trans, s.n, n, alpha, a.from(s.from + 1, 1), x, beta, piece(y, m, s));
@@ -135,8 +135,8 @@ void dgemv_omp(idx threads, Op trans, idx m, idx n, double alpha, CMat a, CVec x
   }
 }
 
-void dsymv_omp(idx threads, Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
-  parallel(threads, work(n, n), [=](Team team) {
+void dsymv_omp(idx parts, Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
+  parallel(parts, work(n, n), [=](Team team) {
     const idx blocks = max<idx>(1, round_down(team.size, 2));
     const Span own = team.rank < blocks ? share(n, {team.rank, blocks}, line) : Span{};
     if (own.n <= 0) return;
@@ -154,28 +154,28 @@ void dsymv_omp(idx threads, Uplo uplo, idx n, double alpha, CMat a, CVec x, doub
   });
 }
 
-void dsyr_omp(idx threads, Uplo uplo, idx n, double alpha, CVec x, DMat a) {
+void dsyr_omp(idx parts, Uplo uplo, idx n, double alpha, CVec x, DMat a) {
   const auto whole = [&] { xdsyr(uplo, n, alpha, x, a); };
-  by_lines(threads, n, uplo == Lower, whole, [&](Span own, Span rows) {
+  by_lines(parts, n, uplo == Lower, whole, [&](Span own, Span rows) {
     xdsyr_in_thread(uplo, own.n, alpha, piece(x, n, rows), a.from(rows.from + 1, own.from + 1),
                     rows.n - own.n);
   });
 }
 
-void dsyr2_omp(idx threads, Uplo uplo, idx n, double alpha, CVec x, CVec y, DMat a) {
+void dsyr2_omp(idx parts, Uplo uplo, idx n, double alpha, CVec x, CVec y, DMat a) {
   const auto whole = [&] { xdsyr2(uplo, n, alpha, x, y, a); };
-  by_lines(threads, n, uplo == Lower, whole, [&](Span own, Span rows) {
+  by_lines(parts, n, uplo == Lower, whole, [&](Span own, Span rows) {
     xdsyr2_in_thread(uplo, own.n, alpha, piece(x, n, rows), piece(y, n, rows),
                      a.from(rows.from + 1, own.from + 1), rows.n - own.n);
   });
 }
 
-void dtrmv_omp(idx threads, Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
+void dtrmv_omp(idx parts, Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
   const auto whole = [&] { xdtrmv(uplo, trans, diag, n, a, x); };
   const Scratch<double> old(n);  // the threads overwrite x while others still need it
   if (serv::check_ptr(old.get(), "trmv")) return whole();
   xdcopy(n, x, {old.get()});
-  by_lines(threads, n, (uplo == Upper) == (trans == NoTrans), whole, [&](Span own, Span terms) {
+  by_lines(parts, n, (uplo == Upper) == (trans == NoTrans), whole, [&](Span own, Span terms) {
     const CMat part =
         trans == NoTrans ? a.from(own.from + 1, terms.from + 1) : a.from(terms.from + 1, own.from + 1);
     xdtrmv_in_thread(uplo, trans, diag, terms.n, part, piece(x, n, own), own.n, old.get() + terms.from);

@@ -25,12 +25,12 @@ idx chunk_unit(int code, const Shape& s) {
 }
 
 template <class Kernel>
-void by_sides(idx threads, const Shape& s, Span (*cut)(idx, Team, idx), idx unit, DMat b, Kernel kernel) {
-  const idx most = max(cut(s.sides(), {0, threads}, unit).n, cut(s.sides(), {threads - 1, threads}, unit).n);
+void by_sides(idx parts, const Shape& s, Span (*cut)(idx, Team, idx), idx unit, DMat b, Kernel kernel) {
+  const idx most = max(cut(s.sides(), {0, parts}, unit).n, cut(s.sides(), {parts - 1, parts}, unit).n);
   // A part takes as long as if it had four more columns.
-  const idx columns = s.side == Left && most < s.sides() ? s.sides() + 4 * threads : s.sides();
+  const idx columns = s.side == Left && most < s.sides() ? s.sides() + 4 * parts : s.sides();
   const double saving = saved(s.side == Left, work(s.order(), s.order(), columns) / 2, s.sides(), most);
-  parallel(threads, saving, [&](Team team) {
+  parallel(parts, saving, [&](Team team) {
     const Span own = cut(s.sides(), team, unit);
     if (own.n <= 0) return;
     if (s.side == Left) kernel(s.m, own.n, b.from(1, own.from + 1));
@@ -38,16 +38,16 @@ void by_sides(idx threads, const Shape& s, Span (*cut)(idx, Team, idx), idx unit
   });
 }
 
-bool product_pays(int code, const Shape& s, idx threads) {
+bool product_pays(int code, const Shape& s, idx parts) {
   if (code < Code::Brak) return !s.small();
   const idx unit = chunk_unit(code, s);
-  const double u = s.triangle(), v = s.rectangle(s.sides() / threads / unit * unit);
+  const double u = s.triangle(), v = s.rectangle(s.sides() / parts / unit * unit);
   return s.side == Left ? !((u < 1 && v < 6) || u + v <= 6) : !((u <= 1 && v < 4) || u + v <= 10);
 }
 
-bool solve_pays(int code, const Shape& s, idx threads) {
-  if (s.small() || threads <= 1) return false;
-  const idx each = s.sides() / threads;
+bool solve_pays(int code, const Shape& s, idx parts) {
+  if (s.small() || parts <= 1) return false;
+  const idx each = s.sides() / parts;
   const double u = s.triangle();
   switch (code) {
     case Code::Tolv: {
@@ -57,13 +57,13 @@ bool solve_pays(int code, const Shape& s, idx threads) {
     }
     case Code::Brak3: {
       if (s.side == Left) return true;
-      const double v = s.rectangle((s.m + threads - 1) / threads);
+      const double v = s.rectangle((s.m + parts - 1) / parts);
       return !((u <= 1 && v < 4) || u + v <= 10 || s.sides() <= 4);
     }
     case Code::Avx:
       if (s.side == Left) return !((s.m < 64 && s.n < 128) || s.sides() <= 4);
-      return product_pays(code, s, threads);
-    default: return product_pays(code, s, threads);
+      return product_pays(code, s, parts);
+    default: return product_pays(code, s, parts);
   }
 }
 
@@ -76,12 +76,12 @@ void dtrsm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha
     xdtrsm(side, uplo, trans, diag, rows, columns, alpha, a, part);
   };
   const Shape s{side, m, n};
-  const idx threads = min<idx>(allowed_threads(), s.sides());
+  const idx parts = min<idx>(allowed_threads(), s.sides());
   const int code = serv::cpu_detect();
-  if (!solve_pays(code, s, threads)) return solve(m, n, b);
+  if (!solve_pays(code, s, parts)) return solve(m, n, b);
   if (code == Code::Brak3 || (code == Code::Avx && side == Left))
-    by_sides(threads, s, deal, code == Code::Brak3 && side == Left ? 1 : 4, b, solve);
-  else by_sides(threads, s, share, chunk_unit(code, s), b, solve);
+    by_sides(parts, s, deal, code == Code::Brak3 && side == Left ? 1 : 4, b, solve);
+  else by_sides(parts, s, share, chunk_unit(code, s), b, solve);
 }
 
 void dtrmm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a, DMat b) {
@@ -92,10 +92,10 @@ void dtrmm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha
     xdtrmm(side, uplo, trans, diag, rows, columns, alpha, a, part);
   };
   const Shape s{side, m, n};
-  const idx threads = allowed_threads();
+  const idx parts = allowed_threads();
   const int code = serv::cpu_detect();
-  if (threads <= 1 || !product_pays(code, s, threads)) return multiply(m, n, b);
-  by_sides(threads, s, share, chunk_unit(code, s), b, multiply);
+  if (parts <= 1 || !product_pays(code, s, parts)) return multiply(m, n, b);
+  by_sides(parts, s, share, chunk_unit(code, s), b, multiply);
 }
 
 }  // namespace blas

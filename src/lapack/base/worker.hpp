@@ -10,8 +10,8 @@ namespace lapack {
 // times slower.
 inline constexpr double least_for_a_team = 4e6;
 
-// How many of the threads such work pays for. Each needs some 50 microseconds of it.
-inline idx threads_for(double multiplications, idx most = serv::get_max_threads()) {
+// How many parts such work pays for. Each needs some 50 microseconds of it.
+inline idx parts_for(double multiplications, idx most = serv::get_max_threads()) {
   return multiplications < least_for_a_team ? 1 : idx(min(double(most), multiplications / 1e6));
 }
 

@@ -26,13 +26,13 @@ bool set_affinity(const Mask& mask, long length) {
 
 namespace {
 
-struct Answer {
+struct Usable {
   std::uint64_t time;  // 0: none
   int32_t processors;
 };
-__attribute__((tls_model("initial-exec"))) constinit thread_local Answer last{0, 0};
+__attribute__((tls_model("initial-exec"))) constinit thread_local Usable cached{0, 0};
 __attribute__((constructor)) void ask_again_after_fork() {
-  call_in_forked_processes([] { last.time = 0; });
+  call_in_forked_processes([] { cached.time = 0; });
 }
 
 // A thread may have a place of its own, from the OpenMP runtime or from the host. Its mask then tells nothing
@@ -137,14 +137,14 @@ int32_t read_quota(std::FILE* groups, const char* root) {
 int32_t usable_processors() {
   if (thread_is_ending()) return 1;
   // Asking the system takes a microsecond or more, so a thread does it once in some 10 milliseconds.
-  constexpr std::uint64_t Ticks = std::uint64_t{1} << 25;
+  constexpr std::uint64_t answer_holds = std::uint64_t{1} << 25;
   const std::uint64_t now = __rdtsc();
-  if (last.time != 0 && now - last.time < Ticks) return last.processors;
+  if (cached.time != 0 && now - cached.time < answer_holds) return cached.processors;
   const Uncancelled whole;
   static const int32_t quota = own_quota();
   const int32_t allowed = allowed_processors();
-  last = {now, quota > 0 && allowed > 0 ? std::min(quota, allowed) : std::max(quota, allowed)};
-  return last.processors;
+  cached = {now, quota > 0 && allowed > 0 ? std::min(quota, allowed) : std::max(quota, allowed)};
+  return cached.processors;
 }
 
 Cores read_cpuinfo(std::FILE* text) {

@@ -166,8 +166,8 @@ __attribute__((destructor)) void end_regions() { platform::end_threads(); }
 
 }  // namespace
 
-RunsParts::RunsParts() : before_(std::exchange(Helpers::busy, true)) {}
-RunsParts::~RunsParts() { Helpers::busy = before_; }
+RunsParts::RunsParts() : before_(std::exchange(Helpers::runs_part, true)) {}
+RunsParts::~RunsParts() { Helpers::runs_part = before_; }
 
 Call::Call(idx parts, double work) {
   constexpr double MultiplicationsATick = 8, Most = 1e15;

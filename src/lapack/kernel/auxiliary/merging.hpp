@@ -17,10 +17,10 @@ inline constexpr double work_of_root = 200, work_of_pair = 32;
 // Deals the tasks 1 ... n, such as roots or the merges of a level, in turn to a team. task(i) tells whether
 // it failed; the first that did is returned, or 0. `work` is that of all.
 template <class Task>
-idx first_failure(idx threads, idx n, double work, Task task) {
+idx first_failure(idx parts, idx n, double work, Task task) {
   constexpr idx None = std::numeric_limits<idx>::max();
   std::atomic<idx> first = None;
-  parallel(min(threads, n), work, [&](Team team) {
+  parallel(min(parts, n), work, [&](Team team) {
     for (idx i = 1 + team.rank; i <= n; i += team.size)
       if (task(i)) {
         for (idx seen = first; i < seen && !first.compare_exchange_weak(seen, i);) {

@@ -8,32 +8,32 @@
 namespace lapack {
 namespace {
 
-constexpr idx worth_threads = 10000;  // more entries than these
+constexpr idx worth_parts = 10000;  // more entries than these
 
 // each(first row, last row, column) for the columns of the part that uplo names, without the diagonal or
 // with it.
 template <class F>
-void columns(idx threads, char uplo, idx m, idx n, bool diagonal, F each) {
+void columns(idx parts, char uplo, idx m, idx n, bool diagonal, F each) {
   if (m <= 0 || n <= 0) return;
   const bool upper = is(uplo, 'U'), lower = is(uplo, 'L');
   const idx used = lower ? min(m, n) : n;
-  parallel(threads, work_of_entry * double(m) * double(used) / (upper || lower ? 2 : 1), [&](Team team) {
+  parallel(parts, work_of_entry * double(m) * double(used) / (upper || lower ? 2 : 1), [&](Team team) {
     for (const Span part : mirrored(used, team))
       for (idx j = part.from + 1; j <= part.from + part.n; ++j)
         each(lower ? j + !diagonal : 1, upper ? min(m, j - !diagonal) : m, j);
   });
 }
 
-void fill(idx threads, char uplo, idx m, idx n, double alpha, double beta, DMat a) {
-  columns(threads, uplo, m, n, false, [=](idx first, idx last, idx j) {
+void fill(idx parts, char uplo, idx m, idx n, double alpha, double beta, DMat a) {
+  columns(parts, uplo, m, n, false, [=](idx first, idx last, idx j) {
     for (idx i = first; i <= last; ++i) a(i, j) = alpha;
   });
   if (!is_any(uplo, "UL") && alpha == beta) return;
   for (idx i = 1; i <= min(m, n); ++i) a(i, i) = beta;
 }
 
-void copy(idx threads, char uplo, idx m, idx n, CMat a, DMat b) {
-  columns(threads, uplo, m, n, true, [=](idx first, idx last, idx j) {
+void copy(idx parts, char uplo, idx m, idx n, CMat a, DMat b) {
+  columns(parts, uplo, m, n, true, [=](idx first, idx last, idx j) {
     for (idx i = first; i <= last; ++i) b(i, j) = a(i, j);
   });
 }
@@ -55,14 +55,14 @@ void xdlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a) {
 void xdlacpy(char uplo, idx m, idx n, CMat a, DMat b) { copy(1, uplo, m, n, a, b); }
 
 void dlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a) {
-  const bool large = m * n > worth_threads && serv::cpu_detect() != Code::Def;
-  const idx threads = large ? serv::get_max_threads() : 1;
-  const bool shared = threads > 1 && n >= ilaenv(Crossover, "DLASET", uplo, m, n, threads);
-  fill(shared ? threads : 1, uplo, m, n, alpha, beta, a);
+  const bool large = m * n > worth_parts && serv::cpu_detect() != Code::Def;
+  const idx parts = large ? serv::get_max_threads() : 1;
+  const bool shared = parts > 1 && n >= ilaenv(Crossover, "DLASET", uplo, m, n, parts);
+  fill(shared ? parts : 1, uplo, m, n, alpha, beta, a);
 }
 
 void dlacpy(char uplo, idx m, idx n, CMat a, DMat b) {
-  const bool shared = m * n > worth_threads && (b.p >= a.p + a.ld * n || a.p >= b.p + b.ld * n);
+  const bool shared = m * n > worth_parts && (b.p >= a.p + a.ld * n || a.p >= b.p + b.ld * n);
   copy(shared ? serv::get_max_threads() : 1, uplo, m, n, a, b);
 }
 

@@ -48,7 +48,7 @@ class BandLu {
   }
 
   // nb <= kl. The calling thread factors the panels, and the team shares the columns behind each.
-  Info by_panels(idx nb, idx threads, Progress progress) {
+  Info by_panels(idx nb, idx parts, Progress progress) {
     const idx height = min(kl_ + nb, m_);
     const Scratch<double> memory(2 * height * nb);
     if (!memory) return by_columns();
@@ -59,7 +59,7 @@ class BandLu {
       const bool going = progress.done(columns.end());
       const idx behind = reached_ - columns.end();
       if (going)
-        parallel(threads, double(panel.rows) * double(columns.n) * double(behind), [&](Team team) {
+        parallel(parts, double(panel.rows) * double(columns.n) * double(behind), [&](Team team) {
           const Span own = deal(behind, team, 4);
           update(panel, {columns.end() + own.from, own.n}, panel.copy.from(1, nb + 1));
         });
@@ -118,13 +118,13 @@ class BandLu {
   idx cleared_ = 0, zero_ = 0;
 };
 
-Info factor(idx threads, idx m, idx n, idx kl, idx ku, DMat ab, Array<idx> ipiv) {
+Info factor(idx parts, idx m, idx n, idx kl, idx ku, DMat ab, Array<idx> ipiv) {
   if (m <= 0 || n <= 0) return 0;
   BandLu lu(m, n, kl, ku, ab, ipiv);
   const double below = double(min(kl, m)), beside = double(min(kl + ku, n));
-  const idx team = below * beside >= 8e4 ? min(threads, idx(beside) / 64) : 1;
+  const idx team = below * beside >= 8e4 ? min(parts, idx(beside) / 64) : 1;
   if (const idx nb = min(ilaenv(BlockSize, "DGBTRF", ' ', m, n, kl, ku), 64); nb > 1 && nb <= kl)
-    return lu.by_panels(nb, team, Progress::every(threads > 1 ? "DGBTRF" : "XDGBTRF", nb, min(m, n)));
+    return lu.by_panels(nb, team, Progress::every(parts > 1 ? "DGBTRF" : "XDGBTRF", nb, min(m, n)));
   // The tuning asks for no reports here, but panels are faster all the same.
   return below >= 16 && beside >= 16 ? lu.by_panels(kl < 96 ? 16 : 32, team, {}) : lu.by_columns();
 }

@@ -41,11 +41,11 @@ Info wrong(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, CMat b) {
                                 holds_band(ab, {kl, kl, ku}, 7), holds(b, n, 10)});
 }
 
-Info solve(idx threads, char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Array<const idx> ipiv, DMat b) {
+Info solve(idx parts, char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Array<const idx> ipiv, DMat b) {
   if (Info bad = wrong(trans, n, kl, ku, nrhs, ab, b)) return bad;
   if (n == 0) return 0;
   const BandFactors factors(n, kl, ku, ab, ipiv);
-  deal_if_worth(threads, n, 2 * kl + ku, nrhs, b,
+  deal_if_worth(parts, n, 2 * kl + ku, nrhs, b,
                 [&](idx own, DMat part) { factors.solve(as<Op>(trans), own, part); });
   return 0;
 }

@@ -70,21 +70,21 @@ struct Chase {
   // that somebody has begun.
   template <class Keep>
   void run(Span sweeps, Team part, std::atomic<idx>& taken, Mark* marks, DArray work, Keep keep) const {
-    const idx threads = min(part.size, steps(sweeps.from) / 3 + 1);
-    const idx size = threads == 1 ? 8 : min<idx>(8, steps(sweeps.from) / (4 * threads) + 1);
-    if (part.rank >= threads) return;
-    const auto mark = [&](idx first) -> Mark& { return marks[first / size % threads]; };
+    const idx parts = min(part.size, steps(sweeps.from) / 3 + 1);
+    const idx size = parts == 1 ? 8 : min<idx>(8, steps(sweeps.from) / (4 * parts) + 1);
+    if (part.rank >= parts) return;
+    const auto mark = [&](idx first) -> Mark& { return marks[first / size % parts]; };
     const auto value = [&](idx first, idx made) { return std::int64_t(first) * n + made; };
     for (idx first; (first = sweeps.from + taken.fetch_add(size)) < sweeps.end();) {
       const idx members = min(size, sweeps.end() - first), lag = 2 * (members - 1);
       for (idx time = 0; time < steps(first) + lag; ++time) {
-        if (threads > 1 && first > sweeps.from)
+        if (parts > 1 && first > sweeps.from)
           mark(first - size).wait(value(first - size, min(time + 3, n - 1)));
         for (idx i = 0, k = time; i < members && k >= 0; ++i, k -= 2)
           if (k < steps(first + i)) step(first + i, k, work, keep);
-        if (threads > 1 && time >= lag) mark(first).reach(value(first, time - lag + 1));
+        if (parts > 1 && time >= lag) mark(first).reach(value(first, time - lag + 1));
       }
-      if (threads > 1) mark(first).reach(value(first, n - 1));
+      if (parts > 1) mark(first).reach(value(first, n - 1));
     }
   }
 

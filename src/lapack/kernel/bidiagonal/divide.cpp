@@ -64,7 +64,7 @@ Info with_vectors(bool lower, idx n, idx leaf, DArray d, DArray e, DMat u, DMat 
   sort_values(n, d, iwork);
   dlaswp(n, vt, 1, n - 1, iwork);
   if (lower) blas::dscal(n - 1, -1, s);
-  const idx parts = threads_for_order(n);
+  const idx parts = parts_for_order(n);
   const double entries = double(n) * double(n);
   parallel(parts, 2 * work_of_entry * entries, [&](Team part) {
     const Span rows = deal(n, part, 8);

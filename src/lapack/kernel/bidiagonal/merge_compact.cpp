@@ -21,7 +21,7 @@ struct Secular {
   CArray dsigma;
   DArray d, z, difl;
   DMat difr;
-  idx threads, together;
+  idx parts, together;
   DMat room;
 
   // z becomes the one for which the computed roots are exact.
@@ -31,7 +31,7 @@ struct Secular {
     std::fill_n(weights.p, k, 1);
     for (const Span roots : Steps{{0, k}, together}) {
       const double pairs = double(k) * double(roots.n);
-      const idx failed = first_failure(threads, roots.n, work_of_root * pairs, [&](idx i) {
+      const idx failed = first_failure(parts, roots.n, work_of_root * pairs, [&](idx i) {
         const idx j = roots.from + i;
         const DArray delta = &room(1, 2 * i - 1), sum = &room(1, 2 * i);
         const Info info = dlasd4(k, j, dsigma, z, delta, length * length, d(j), sum);
@@ -39,7 +39,7 @@ struct Secular {
         return info;
       });
       if (failed) return 1;
-      parallel(threads, work_of_pair * pairs, [&](Team team) {
+      parallel(parts, work_of_pair * pairs, [&](Team team) {
         const Span rows = deal(k, team, 8);
         for (idx i = 1; i <= roots.n; ++i)
           ps::weigh_by_root(roots.from + i, rows.from + 1, rows.end(), dsigma, &room(1, 2 * i - 1),
@@ -52,7 +52,7 @@ struct Secular {
 
   // Multiplies vf and vl by the right vectors, by way of the two columns of `products`.
   void update(DArray vf, DArray vl, DMat products, bool keep_lengths) const {
-    parallel(threads, work_of_pair * double(k) * double(k), [&](Team team) {
+    parallel(parts, work_of_pair * double(k) * double(k), [&](Team team) {
       const DArray x = &room(1, team.rank + 1);
       const Span mine = deal(k, team);
       for (idx j = mine.from + 1; j <= mine.end(); ++j) {
@@ -120,9 +120,9 @@ Info dlasd8(idx icompq, idx k, DArray d, DArray z, DArray vf, DArray vl, DArray 
     if (icompq == 1) difl(2) = difr(1, 2) = 1;
     return 0;
   }
-  const idx threads = threads_for_order(k), together = 8 * threads;
-  const Scratch<double> memory(threads > 1 ? 2 * together * k : 0);
-  const Secular secular = memory ? Secular{k, dsigma, d, z, difl, difr, threads, together, {memory.get(), k}}
+  const idx parts = parts_for_order(k), together = 8 * parts;
+  const Scratch<double> memory(parts > 1 ? 2 * together * k : 0);
+  const Secular secular = memory ? Secular{k, dsigma, d, z, difl, difr, parts, together, {memory.get(), k}}
                                  : Secular{k, dsigma, d, z, difl, difr, 1, 1, {work.p, k}};
   if (Info failure = secular.solve(work.from(2 * k + 1))) return reported("DLASD4", failure, k, dsigma, z);
   secular.update(vf, vl, {&work(k + 1), k}, icompq == 1);

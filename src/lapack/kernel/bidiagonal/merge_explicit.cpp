@@ -19,7 +19,7 @@ enum Type : idx { UpperHalf = 1, LowerHalf, BothHalves, Deflated };
 // Columns 2 to n of U2 and rows of VT2 := the vectors source(j). VT is read column by column.
 template <class Source>
 void gather(idx n, idx m, CMat u, CMat vt, DMat u2, DMat vt2, Source source) {
-  parallel(threads_for_order(n), 2 * work_of_entry * double(n) * double(n + m), [&](Team team) {
+  parallel(parts_for_order(n), 2 * work_of_entry * double(n) * double(n + m), [&](Team team) {
     const Span mine = deal(n - 1, team), columns = deal(m, team);
     for (idx j = mine.from + 2; j <= mine.end() + 1; ++j)
       blas::xdcopy(n, u.down(1, source(j)), u2.down(1, j));
@@ -41,7 +41,7 @@ struct Secular {
   DArray z;
   DMat q, u, vt;
   Array<const idx> idxc;
-  idx threads = threads_for_order(k);
+  idx parts = parts_for_order(k);
   double pairs = double(k) * double(k);
 
   // The computed roots are the exact ones for a z near the given one, and only its vectors are orthogonal.
@@ -52,8 +52,8 @@ struct Secular {
     const auto root = [&](idx j) {
       return kernels.dlasd4(k, j, dsigma, z, &u(1, j), length * length, d(j), &vt(1, j));
     };
-    if (first_failure(threads, k, work_of_root * pairs, root)) return 1;
-    parallel(threads, work_of_pair * pairs, [&](Team team) {
+    if (first_failure(parts, k, work_of_root * pairs, root)) return 1;
+    parallel(parts, work_of_pair * pairs, [&](Team team) {
       const Span rows = deal(k, team, 8);
       kernels.squared_weights(k, rows.from + 1, rows.end(), dsigma, u, vt, z);
       for (idx i = rows.from + 1; i <= rows.end(); ++i) z(i) = sign(std::sqrt(std::fabs(z(i))), q(i, 1));
@@ -66,7 +66,7 @@ struct Secular {
 
   // Both kinds are formed, and the left ones become the columns of Q.
   void left_vectors() const {
-    parallel(threads, work_of_pair * pairs, [&](Team team) {
+    parallel(parts, work_of_pair * pairs, [&](Team team) {
       const Span mine = deal(k, team);
       for (idx i = mine.from + 1; i <= mine.end(); ++i) {
         kernels.vectors_of_root(k, dsigma, z, &u(1, i), &vt(1, i));
@@ -77,7 +77,7 @@ struct Secular {
   }
   // The right ones become its rows.
   void right_vectors() const {
-    parallel(threads, work_of_pair * pairs, [&](Team team) {
+    parallel(parts, work_of_pair * pairs, [&](Team team) {
       for (const Span rows : Steps{deal(k, team, 8), 16})
         for (idx j = 1; j <= k; ++j)
           for (idx i = rows.from + 1; i <= rows.end(); ++i) q(i, j) = vt(grouped(j), i);

@@ -13,7 +13,7 @@ namespace lapack {
 
 // For work that grows with the square of the order. Teams of two or three between the larger ones of the
 // products would cost more than they gain.
-inline idx threads_for_order(idx n) { return n < 160 ? 1 : min<idx>(serv::get_max_threads(), n / 16); }
+inline idx parts_for_order(idx n) { return n < 160 ? 1 : min<idx>(serv::get_max_threads(), n / 16); }
 
 // Rows first to first + n - 1, and as many columns and sqre more. The pieces of one level lie side by side,
 // columns and all, so each finds room for its work at a multiple of first - 1 in that of the root.
@@ -46,7 +46,7 @@ class Tree {
   template <class Visit>
   Info each_leaf(Visit visit) const {
     if (levels_ == 0) return visit(Piece{1, n_, sqre_});
-    return deal_tasks(threads_for_order(n_), idx{1} << levels_, work_.leaf, [&](idx i) {
+    return deal_tasks(parts_for_order(n_), idx{1} << levels_, work_.leaf, [&](idx i) {
       const Node parent = node(levels_, (i + 1) / 2);
       return visit(i % 2 ? Piece{parent.first, parent.nl, 1}
                          : Piece{parent.centre() + 1, parent.nr, parent.sqre});
@@ -55,9 +55,9 @@ class Tree {
   // Near the root there are too few nodes for the team, and each gets all of it in turn if it can use it.
   template <class Visit>
   Info each_node(idx level, Visit visit) const {
-    const idx count = idx{1} << (level - 1), threads = threads_for_order(n_);
-    const bool in_turn = count < threads && threads_for_order(n_ / count) > count;
-    return deal_tasks(in_turn ? 1 : threads, count, work_.node, [&](idx i) { return visit(node(level, i)); });
+    const idx count = idx{1} << (level - 1), parts = parts_for_order(n_);
+    const bool in_turn = count < parts && parts_for_order(n_ / count) > count;
+    return deal_tasks(in_turn ? 1 : parts, count, work_.node, [&](idx i) { return visit(node(level, i)); });
   }
   template <class Leaf, class Merge>
   Info climb(Leaf leaf, Merge merge) const {
@@ -69,10 +69,10 @@ class Tree {
  private:
   // The result is that of the first task that failed.
   template <class Task>
-  Info deal_tasks(idx threads, idx count, double work, Task task) const {
+  Info deal_tasks(idx parts, idx count, double work, Task task) const {
     const Array<idx> results = centre_.from(idx{1} << levels_);  // the nodes fill less than half of it
     work *= double(n_) * double(n_) / double(count);
-    const idx failed = first_failure(threads, count, work, [&](idx i) {
+    const idx failed = first_failure(parts, count, work, [&](idx i) {
       results(i) = task(i);
       return results(i) != 0;
     });

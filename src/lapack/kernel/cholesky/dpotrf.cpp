@@ -16,10 +16,10 @@ constexpr idx worth_a_team = 400;
 // The leading n columns in tiles of nb.
 class Tiles {
  public:
-  Tiles(CholeskyFactorization& cholesky, idx n, idx nb, idx threads, idx widest_group)
+  Tiles(CholeskyFactorization& cholesky, idx n, idx nb, idx parts, idx widest_group)
       : cholesky_(cholesky), n_(n), nb_(nb), memory_(dag1st_dagdatasize((n + nb - 1) / nb)) {
     if (!memory_) return;
-    dag1st_init((n + nb - 1) / nb, threads, table());
+    dag1st_init((n + nb - 1) / nb, parts, table());
     while (leading() > max(widest_group, nb)) dag1st_maxtilesreduce(table());
     dag1st_committiles(1, 1, 0, dag1st_maxtiles(table()), table());
   }
@@ -39,9 +39,9 @@ class Tiles {
     return true;
   }
 
-  bool factor_on_a_team(idx threads) {
+  bool factor_on_a_team(idx parts) {
     const double n = double(n_);
-    parallel(threads, n * n * n / 6, [&](Team team) {
+    parallel(parts, n * n * n / 6, [&](Team team) {
       const auto run = [&](const Group& group) { return take_stage(group, {team.rank, true}); };
       tasks_.take(Group{}, [&](Group& group) { return claim(group); }, run);
     });
@@ -79,16 +79,16 @@ class Tiles {
 };
 
 bool factor_leading(CholeskyFactorization& cholesky, char uplo, idx n) {
-  const auto ask = [&](Ask what, idx threads = -1, idx which = -1) {
-    return ilaenv(what, "DPOTRF", uplo, n, threads, which);
+  const auto ask = [&](Ask what, idx parts = -1, idx which = -1) {
+    return ilaenv(what, "DPOTRF", uplo, n, parts, which);
   };
   if (n < ask(Crossover)) return cholesky.factor_silently({0, n});
-  const idx threads = serv::get_max_threads(), nb = ask(BlockSize, threads);
-  if (threads <= 1 || nb <= 1 || nb >= n) return cholesky.factor({0, n}, {});
-  Tiles tiles(cholesky, n, nb, threads, ask(BlockSize, threads, WidestGroup));
+  const idx parts = serv::get_max_threads(), nb = ask(BlockSize, parts);
+  if (parts <= 1 || nb <= 1 || nb >= n) return cholesky.factor({0, n}, {});
+  Tiles tiles(cholesky, n, nb, parts, ask(BlockSize, parts, WidestGroup));
   if (!tiles) return cholesky.factor({0, n}, {});
   if (!factor_leading(cholesky, uplo, tiles.leading())) return false;
-  return n < worth_a_team ? tiles.factor_alone() : tiles.factor_on_a_team(threads);
+  return n < worth_a_team ? tiles.factor_alone() : tiles.factor_on_a_team(parts);
 }
 
 }  // namespace

@@ -36,13 +36,13 @@ idx by_columns(Uplo uplo, idx n, DArray ap) {
 // Left-looking, by panels of nb columns of L. A panel that fails or is stopped is left as it was.
 class Staged {
  public:
-  Staged(Uplo uplo, idx n, DArray ap, idx nb, idx threads)
-      : uplo_(uplo), n_(n), nb_(nb), threads_(threads), ap_(ap), memory_(n * nb + threads * per_thread()) {}
+  Staged(Uplo uplo, idx n, DArray ap, idx nb, idx parts)
+      : uplo_(uplo), n_(n), nb_(nb), parts_(parts), ap_(ap), memory_(n * nb + parts * per_part()) {}
   // False without the memory for the copies.
   explicit operator bool() const { return bool(memory_); }
 
   Info factor() const {
-    const CholeskyBlocks blocks{uplo_, {.alone = threads_ == 1}};
+    const CholeskyBlocks blocks{uplo_, {.alone = parts_ == 1}};
     Progress progress = Progress::every("DPPTRF", nb_, n_);
     for (const Span panel : Steps{{0, n_}, nb_}) {
       const DMat rows = unpacked(panel, {0, panel.end()}, memory_.get());
@@ -60,7 +60,7 @@ class Staged {
   // A copy of this many rows and columns stays in the second cache until the product has read it.
   static constexpr idx piece = 192, depth = 256;
 
-  idx per_thread() const { return min(piece, n_) * (nb_ + min(depth, n_)); }
+  idx per_part() const { return min(piece, n_) * (nb_ + min(depth, n_)); }
 
   DMat unpacked(Span rows, Span columns, double* memory) const {
     const DMat copy = CholeskyBlocks{uplo_, {}}.room(memory, rows.n, columns.n);
@@ -78,9 +78,9 @@ class Staged {
     const CholeskyBlocks blocks{uplo_, {.alone = true}};
     const idx below = n_ - panel.end();
     const double work = double(below) * double(panel.n) * double(panel.end());
-    parallel(Worker{}.shares(below, panel.n, panel.end()) ? threads_ : 1, work, [&](Team team) {
+    parallel(Worker{}.shares(below, panel.n, panel.end()) ? parts_ : 1, work, [&](Team team) {
       const Span own = deal(below, team, 4);
-      double* const memory = memory_.get() + n_ * nb_ + team.rank * per_thread();
+      double* const memory = memory_.get() + n_ * nb_ + team.rank * per_part();
       for (const Span rows : Steps{{panel.end() + own.from, own.n}, piece}) {
         const DMat c = unpacked(rows, panel, memory);
         for (const Span before : Steps{{0, panel.from}, depth})
@@ -93,16 +93,15 @@ class Staged {
   }
 
   const Uplo uplo_;
-  const idx n_, nb_, threads_;
+  const idx n_, nb_, parts_;
   const DArray ap_;
   const Scratch<double> memory_;
 };
 
-Info factor(idx threads, char uplo, idx n, DArray ap) {
+Info factor(idx parts, char uplo, idx n, DArray ap) {
   if (Info bad = first_wrong("DPPTRF", {letter<Uplo>(uplo, 1), size(n, 2)})) return bad;
   if (n > ilaenv(Crossover, "DPPTRF", ' ', -1))
-    if (const Staged staged(as<Uplo>(uplo), n, ap, ilaenv(BlockSize, "DPPTRF", 'M', n, threads), threads);
-        staged)
+    if (const Staged staged(as<Uplo>(uplo), n, ap, ilaenv(BlockSize, "DPPTRF", 'M', n, parts), parts); staged)
       return staged.factor();
   return by_columns(as<Uplo>(uplo), n, ap);
 }

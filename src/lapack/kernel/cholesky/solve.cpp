@@ -9,10 +9,10 @@ namespace {
 
 // With L, then with its transpose.
 template <class Storage>
-Info solve(idx threads, const Storage& factor, idx nrhs, DMat b) {
+Info solve(idx parts, const Storage& factor, idx nrhs, DMat b) {
   if (factor.n == 0) return 0;
   const Op first = factor.uplo == Upper ? Trans : NoTrans;
-  deal_if_worth(threads, factor.n, factor.width, nrhs, b, [&](idx own, DMat part) {
+  deal_if_worth(parts, factor.n, factor.width, nrhs, b, [&](idx own, DMat part) {
     substitute(factor, first, own, part);
     substitute(factor, other(first), own, part);
   });
@@ -31,14 +31,14 @@ Info wrong_for_band(std::string_view name, char uplo, idx n, idx kd, idx nrhs, C
                             holds_band(ab, {kd}, 6), holds(b, n, 8)});
 }
 
-Info solve_packed(idx threads, char uplo, idx n, idx nrhs, CArray ap, DMat b) {
+Info solve_packed(idx parts, char uplo, idx n, idx nrhs, CArray ap, DMat b) {
   if (Info bad = wrong_for_packed("DPPTRS", uplo, n, nrhs, b)) return bad;
-  return solve(threads, PackedTriangle(as<Uplo>(uplo), NonUnit, n, ap), nrhs, b);
+  return solve(parts, PackedTriangle(as<Uplo>(uplo), NonUnit, n, ap), nrhs, b);
 }
 
-Info solve_band(idx threads, char uplo, idx n, idx kd, idx nrhs, CMat ab, DMat b) {
+Info solve_band(idx parts, char uplo, idx n, idx kd, idx nrhs, CMat ab, DMat b) {
   if (Info bad = wrong_for_band("DPBTRS", uplo, n, kd, nrhs, ab, b)) return bad;
-  return solve(threads, BandTriangle(as<Uplo>(uplo), NonUnit, n, kd, ab), nrhs, b);
+  return solve(parts, BandTriangle(as<Uplo>(uplo), NonUnit, n, kd, ab), nrhs, b);
 }
 
 }  // namespace

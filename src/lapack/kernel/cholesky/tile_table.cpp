@@ -80,9 +80,9 @@ idx claim_first(TileTable& t, idx edge, idx thread, idx& row, idx& column) {
 
 idx dag1st_dagdatasize(idx tiles) { return idx(sizeof(TileTable) / sizeof(idx)) + tiles * (tiles + 1) / 2; }
 
-void dag1st_init(idx tiles, idx threads, TileTable& t) {
-  t.tiles = tiles, t.threads = threads, t.done = t.finished_rows = 0;
-  t.largest_edge = idx(std::bit_floor(std::size_t(max(tiles / (threads + 1), 1))));
+void dag1st_init(idx tiles, idx parts, TileTable& t) {
+  t.tiles = tiles, t.parts = parts, t.done = t.finished_rows = 0;
+  t.largest_edge = idx(std::bit_floor(std::size_t(max(tiles / (parts + 1), 1))));
   set_group(t, 1, 1, tiles, 1);
 }
 

@@ -19,14 +19,14 @@ struct TileTable {
   idx done;           // 1 once a claim has found all tiles finished
   idx finished_rows;  // as far as is known
   idx largest_edge;
-  idx reserved, threads;
+  idx reserved, parts;
   // A word for each tile follows, row by row: the stage that it waits for, minus the stage that a thread is
   // taking it through, or 0 when it is finished.
 };
 
 // The length of a table in words.
 idx dag1st_dagdatasize(idx tiles);
-void dag1st_init(idx tiles, idx threads, TileTable& table);
+void dag1st_init(idx tiles, idx parts, TileTable& table);
 idx dag1st_maxtiles(const TileTable& table);   // the largest edge
 void dag1st_maxtilesreduce(TileTable& table);  // halves it
 idx edge_at_stage(idx stage, const TileTable& table);

@@ -50,7 +50,7 @@ class Record {
 // On the first m rows of A, which the threads share.
 inline void turn_columns_together(Turns turns, DMat a, idx m) {
   const double work = 4 * double(turns.size()) * double(m);
-  parallel(min(threads_for(work), m / 32), work, [&](Team team) {
+  parallel(min(parts_for(work), m / 32), work, [&](Team team) {
     const Span rows = deal(m, team, 8);
     turn_columns(turns, a, {rows.from + 1, rows.end()});
   });

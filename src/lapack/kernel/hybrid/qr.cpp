@@ -44,7 +44,7 @@ class QrSteps {
   bool factor(Span panel, Worker worker) const {
     const idx top = panel.from + 1, rows = m_ - panel.from;
     factor_panel(rows, panel.n, a_.from(top, top), tau_.from(top), t(panel),
-                 worker.alone ? 1 : panel_threads(rows, panel.n, threads_), threshold_);
+                 worker.alone ? 1 : panel_parts(rows, panel.n, threads_), threshold_);
     return true;
   }
 

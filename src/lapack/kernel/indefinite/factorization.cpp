@@ -66,8 +66,8 @@ struct Update {
 // `w` is the work area that dlasyf or dlaspf describes.
 class Factorization {
  public:
-  Factorization(const Triangle& a, Array<idx> ipiv, idx nb, DMat w, idx threads)
-      : a_(a), ipiv_(ipiv), nb_(nb), w_(w), threads_(threads) {}
+  Factorization(const Triangle& a, Array<idx> ipiv, idx nb, DMat w, idx parts)
+      : a_(a), ipiv_(ipiv), nb_(nb), w_(w), parts_(parts) {}
 
   // The host hears of panels that have `told` columns, however many these have.
   Info all(std::string_view stage, idx told) const {
@@ -111,10 +111,10 @@ class Factorization {
   // By strips of columns, the tallest first. Their width does not depend on who takes them.
   void update_rest(const Update& update, Span rest) const {
     // The next panel fetches rows and columns from the caches of all threads: a smaller rest gains nothing.
-    const idx threads = rest.n >= 560 ? threads_ : 1;
-    const idx width = is_packed() ? nb_ : rest.n >= 4 * 192 * (threads - 1) ? 192 : 48;
+    const idx parts = rest.n >= 560 ? parts_ : 1;
+    const idx width = is_packed() ? nb_ : rest.n >= 4 * 192 * (parts - 1) ? 192 : 48;
     std::atomic<idx> taken = 0;
-    parallel(threads, double(update.k) * double(rest.n) * double(rest.n) / 2, [&](Team team) {
+    parallel(parts, double(update.k) * double(rest.n) * double(rest.n) / 2, [&](Team team) {
       for (idx done; (done = taken.fetch_add(width)) < rest.n;) {
         const idx own = min(width, rest.n - done);
         const Span columns{a_.uplo == Lower ? rest.from + done : rest.n - done - own, own};
@@ -128,12 +128,12 @@ class Factorization {
   const Array<idx> ipiv_;
   const idx nb_;
   const DMat w_;
-  const idx threads_;
+  const idx parts_;
 };
 
-Info packed_panel(idx threads, char uplo, idx n, idx nb, idx& kb, DArray ap, Array<idx> ipiv, DMat w) {
-  if (is(uplo, 'T')) return threads;
-  return Factorization(packed(as<Uplo>(uplo), NonUnit, n, ap), ipiv, nb, w, threads).first_panel(kb);
+Info packed_panel(idx parts, char uplo, idx n, idx nb, idx& kb, DArray ap, Array<idx> ipiv, DMat w) {
+  if (is(uplo, 'T')) return parts;
+  return Factorization(packed(as<Uplo>(uplo), NonUnit, n, ap), ipiv, nb, w, parts).first_panel(kb);
 }
 
 }  // namespace
@@ -171,9 +171,9 @@ Info dsytf2(char uplo, idx n, DMat a, Array<idx> ipiv) {
 Info dsptrf(char uplo, idx n, DArray ap, Array<idx> ipiv) {
   if (Info bad = first_wrong("DSPTRF", {letter<Uplo>(uplo, 1), size(n, 2)})) return bad;
   if (n >= ilaenv(Crossover, "DSPTRF", ' ', -1)) {
-    const idx threads = serv::get_max_threads(), nb = ilaenv(BlockSize, "DSPTRF", ' ', n, threads);
-    if (const Scratch<double> w(n * nb * (threads + 2)); w)
-      return Factorization(packed(as<Uplo>(uplo), NonUnit, n, ap), ipiv, nb, {w.get(), n}, threads)
+    const idx parts = serv::get_max_threads(), nb = ilaenv(BlockSize, "DSPTRF", ' ', n, parts);
+    if (const Scratch<double> w(n * nb * (parts + 2)); w)
+      return Factorization(packed(as<Uplo>(uplo), NonUnit, n, ap), ipiv, nb, {w.get(), n}, parts)
           .all("DSPTRF", nb);
   }
   return dsptf2(uplo, n, ap, ipiv);

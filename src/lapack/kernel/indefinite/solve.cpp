@@ -81,19 +81,19 @@ struct Solution {
   }
 };
 
-constexpr idx column_by_column = 0;  // in the place of a number of threads
+constexpr idx column_by_column = 0;  // in the place of a number of parts
 
 // A part with enough right-hand sides copies the factors into panels, so small orders get fewer parts.
-idx parts_that_pay(idx threads, idx n, idx nrhs) {
+idx parts_that_pay(idx parts, idx n, idx nrhs) {
   const double multiplications = double(n) * double(n) * double(nrhs);
-  if (nrhs < 4 || multiplications < 2.5e5) return min(threads, 1);
-  return nrhs < worth_panels * threads ? threads : min(threads, idx(multiplications / 1e5));
+  if (nrhs < 4 || multiplications < 2.5e5) return min(parts, 1);
+  return nrhs < worth_panels * parts ? parts : min(parts, idx(multiplications / 1e5));
 }
 
-Info solve(idx threads, const Triangle& a, Array<const idx> ipiv, idx nrhs, DMat b) {
+Info solve(idx parts, const Triangle& a, Array<const idx> ipiv, idx nrhs, DMat b) {
   if (a.n == 0) return 0;
-  deal_if_worth(parts_that_pay(threads, a.n, nrhs), a.n, a.n, nrhs, b, [&](idx own, DMat part) {
-    Solution{a, {a.uplo, a.n, ipiv}, own, part}.solve(threads != column_by_column && own >= worth_panels);
+  deal_if_worth(parts_that_pay(parts, a.n, nrhs), a.n, a.n, nrhs, b, [&](idx own, DMat part) {
+    Solution{a, {a.uplo, a.n, ipiv}, own, part}.solve(parts != column_by_column && own >= worth_panels);
   });
   return 0;
 }
@@ -103,15 +103,15 @@ Info wrong(std::string_view name, char uplo, idx n, idx nrhs, CMat a, CMat b) {
                      {letter<Uplo>(uplo, 1), size(n, 2), size(nrhs, 3), holds(a, n, 5), holds(b, n, 8)});
 }
 
-Info solve_full(idx threads, char uplo, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) {
+Info solve_full(idx parts, char uplo, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) {
   if (Info bad = wrong("DSYTRS", uplo, n, nrhs, a, b)) return bad;
-  return solve(threads, full(as<Uplo>(uplo), NonUnit, n, a), ipiv, nrhs, b);
+  return solve(parts, full(as<Uplo>(uplo), NonUnit, n, a), ipiv, nrhs, b);
 }
 
-Info solve_packed(idx threads, char uplo, idx n, idx nrhs, CArray ap, Array<const idx> ipiv, DMat b) {
+Info solve_packed(idx parts, char uplo, idx n, idx nrhs, CArray ap, Array<const idx> ipiv, DMat b) {
   if (Info bad = first_wrong("DSPTRS", {letter<Uplo>(uplo, 1), size(n, 2), size(nrhs, 3), holds(b, n, 7)}))
     return bad;
-  return solve(threads, packed(as<Uplo>(uplo), NonUnit, n, ap), ipiv, nrhs, b);
+  return solve(parts, packed(as<Uplo>(uplo), NonUnit, n, ap), ipiv, nrhs, b);
 }
 
 }  // namespace

@@ -35,7 +35,7 @@ idx estimated_rank(idx k, CMat r, double rcond, DArray work) {
   }
 }
 
-struct Driver {
+struct LeastSquares {
   const char* name;
   idx m, n, nrhs;
   DMat a, b;
@@ -88,7 +88,7 @@ struct Driver {
 
 Info dgelsy(idx m, idx n, idx nrhs, DMat a, DMat b, Array<idx> jpvt, double rcond, idx& rank, DArray work,
             idx lwork) {
-  const Driver driver{"DGELSY", m, n, nrhs, a, b, jpvt, rcond, rank, work};
+  const LeastSquares driver{"DGELSY", m, n, nrhs, a, b, jpvt, rcond, rank, work};
   if (const Info wrong = driver.check(true)) return wrong;
   const idx k = min(m, n);
   const bool nothing = k == 0 || nrhs == 0;
@@ -116,7 +116,7 @@ Info dgelsy(idx m, idx n, idx nrhs, DMat a, DMat b, Array<idx> jpvt, double rcon
 }
 
 Info dgelsx(idx m, idx n, idx nrhs, DMat a, DMat b, Array<idx> jpvt, double rcond, idx& rank, DArray work) {
-  const Driver driver{"DGELSX", m, n, nrhs, a, b, jpvt, rcond, rank, work};
+  const LeastSquares driver{"DGELSX", m, n, nrhs, a, b, jpvt, rcond, rank, work};
   if (const Info wrong = driver.check(false)) return wrong;
   return driver.solve([&] { return dgeqpf(m, n, a, jpvt, work, work.from(min(m, n) + 1)); });
 }

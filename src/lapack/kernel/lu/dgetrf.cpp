@@ -10,8 +10,8 @@
 namespace lapack {
 namespace {
 
-idx ask(const LuFactorization& lu, Ask what, char option, idx threads = -1) {
-  return ilaenv(what, "DGETRF", option, lu.m, lu.n, threads);
+idx ask(const LuFactorization& lu, Ask what, char option, idx parts = -1) {
+  return ilaenv(what, "DGETRF", option, lu.m, lu.n, parts);
 }
 
 // The tuning cuts a block of columns into panels, and these again, until a block has too few columns or rows.
@@ -27,24 +27,22 @@ idx tuned_piece_end(idx m, Span block, idx j) {
   }
 }
 
-// As many of the threads as the work pays for. Below order 370 the panels' way from cache to cache took about
+// As many parts as the work pays for. Below order 370 the panels' way from cache to cache took about
 // as long as a team saved.
-bool pays_for_threads(const LuFactorization& lu) {
+bool pays_for_parts(const LuFactorization& lu) {
   return double(lu.m) * double(lu.n) * double(min(lu.m, lu.n)) >= 5e7;
 }
-idx team_size(const LuFactorization& lu, idx threads) {
-  return pays_for_threads(lu) ? min(threads, lu.n / 48) : 1;
-}
+idx team_size(const LuFactorization& lu, idx parts) { return pays_for_parts(lu) ? min(parts, lu.n / 48) : 1; }
 
 bool as_one_block(LuFactorization& lu, Worker caller, idx offset = 0) {
   lu.progress = lu_reports(lu.m, {lu.n, 0, lu.n}, offset);
   return lu.factor({0, lu.n}, caller);
 }
 
-bool in_lockstep(LuFactorization& lu, idx threads, Worker caller, idx offset = 0) {
+bool in_lockstep(LuFactorization& lu, idx parts, Worker caller, idx offset = 0) {
   const idx steps = min(lu.m, lu.n), nb = ask(lu, BlockSize, 'P');
   if (nb >= steps) return as_one_block(lu, caller, offset);
-  const idx end = round_down(steps - 1, nb), team = team_size(lu, threads);
+  const idx end = round_down(steps - 1, nb), team = team_size(lu, parts);
   lu.progress = lu_reports(lu.m, {steps, end, nb}, offset);
   if (!factor_in_lockstep(lu, {lu.n, steps, nb}, team, caller)) return false;
   lu.interchange_left(end, nb, team);
@@ -52,24 +50,24 @@ bool in_lockstep(LuFactorization& lu, idx threads, Worker caller, idx offset = 0
 }
 
 bool factor(LuFactorization& lu) {
-  const idx threads = lu.n > ask(lu, Crossover, ' ') ? serv::get_max_threads() : 1;
-  if (threads <= 1) return as_one_block(lu, {});
+  const idx parts = lu.n > ask(lu, Crossover, ' ') ? serv::get_max_threads() : 1;
+  if (parts <= 1) return as_one_block(lu, {});
   // The queue is faster than lockstep, so it serves where the tuning asks for that, too. Not for m < n: there
   // it would report at other columns, and from other threads.
-  const bool lockstep = lu.n <= ask(lu, Crossover, ' ', threads);
-  if (lockstep && lu.m < lu.n) return in_lockstep(lu, threads, {});
+  const bool lockstep = lu.n <= ask(lu, Crossover, ' ', parts);
+  if (lockstep && lu.m < lu.n) return in_lockstep(lu, parts, {});
   const idx steps = min(lu.m, lu.n);
-  const idx tuned = lockstep ? ask(lu, BlockSize, 'P') : ask(lu, BlockSize, ' ', threads);
+  const idx tuned = lockstep ? ask(lu, BlockSize, 'P') : ask(lu, BlockSize, ' ', parts);
   if (tuned >= steps) return lu.factor({0, lu.n}, {});  // without reports
   const idx end = round_down(steps - 1, tuned);
   lu.progress = lu_reports(lu.m, {lu.n, end, tuned});
 
-  const idx team = team_size(lu, threads);
-  if (team <= 1) return lu.factor({0, lu.n}, {.alone = !pays_for_threads(lu)});
+  const idx team = team_size(lu, parts);
+  if (team <= 1) return lu.factor({0, lu.n}, {.alone = !pays_for_parts(lu)});
   // With four panels a thread the next one is ready in time.
   const idx nb = std::clamp<idx>(round_up(lu.n / (4 * max(team, 8)), 16), 32, 256);
   QueuedPanels queue({lu.n, end, nb});
-  if (!queue) return in_lockstep(lu, threads, {});
+  if (!queue) return in_lockstep(lu, parts, {});
   if (!queue.factor(lu, team, {.alone = true}) || !lu.factor({end, lu.n - end}, {})) return false;
   lu.interchange_left(end, nb, team);
   return true;
@@ -114,9 +112,9 @@ bool dgetrf_ib(idx m, idx n, DMat a, Array<idx> ipiv, idx& info, idx thread, idx
   if (info != 0 || m == 0 || n == 0) return false;
   LuFactorization lu{m, n, a, ipiv};
   if (n <= ask(lu, Crossover, 'P')) return dgetrf_local(m, n, a, ipiv, info, thread, offset);
-  const idx threads = serv::get_max_threads();
-  if (threads <= 1) return xdgetrf(m, n, a, ipiv, info);
-  const bool complete = in_lockstep(lu, threads, {.thread = thread}, offset);
+  const idx parts = serv::get_max_threads();
+  if (parts <= 1) return xdgetrf(m, n, a, ipiv, info);
+  const bool complete = in_lockstep(lu, parts, {.thread = thread}, offset);
   info = lu.zero;
   return !complete;
 }

@@ -7,8 +7,8 @@
 namespace lapack {
 
 Info dgetri(idx n, DMat a, Array<const idx> ipiv, DArray work, idx lwork) {
-  const idx threads = serv::get_max_threads();
-  idx nb = ilaenv_getri(BlockSize, "DGETRI", ' ', n, threads);
+  const idx parts = serv::get_max_threads();
+  idx nb = ilaenv_getri(BlockSize, "DGETRI", ' ', n, parts);
   work(1) = double(max<idx>(1, n * nb));
   const bool query = lwork == -1;
   if (Info bad = first_wrong("DGETRI", {size(n, 1), holds(a, n, 3), enough(lwork, max(1, n), 6)})) return bad;
@@ -22,8 +22,8 @@ Info dgetri(idx n, DMat a, Array<const idx> ipiv, DArray work, idx lwork) {
   const Scratch<double> own(n > 6 && lwork < n * nb ? n * nb : 0);
   if (!own) nb = min(nb, lwork / n);
   const DMat l{own ? own.get() : work.p, n};
-  const auto multiply = n >= inverse_worth_threads ? blas::dgemm : blas::xdgemm.call;
-  const auto solve = n >= inverse_worth_threads ? blas::dtrsm : blas::xdtrsm.call;
+  const auto multiply = n >= inverse_worth_parts ? blas::dgemm : blas::xdgemm.call;
+  const auto solve = n >= inverse_worth_parts ? blas::dtrsm : blas::xdtrsm.call;
   for (idx j = (n - 1) / nb * nb + 1; j >= 1; j -= nb) {
     const idx jb = min(nb, n - j + 1), right = j + jb;
     for (idx k = 1; k <= jb; ++k)

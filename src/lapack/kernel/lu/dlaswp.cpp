@@ -4,7 +4,7 @@
 namespace lapack {
 namespace {
 
-constexpr idx worth_threads = 128;  // more columns than these
+constexpr idx worth_parts = 128;  // more columns than these
 
 // Each interchange is done in several columns, so that their cache misses overlap. The rows begin at `row`
 // and go up or down; pivots(k) belongs to the k-th of them.
@@ -35,7 +35,7 @@ void xdlaswp(idx n, DMat a, idx k1, idx k2, Array<const idx> ipiv, idx incx) {
 void dlaswp(idx n, DMat a, idx k1, idx k2, Array<const idx> ipiv, idx incx) {
   // An interchange waits for the memory, and takes as long as some ten multiplications.
   const double work = 10 * double(n) * double(max(k2 - k1 + 1, 0));
-  parallel(n > worth_threads && incx == 1 ? serv::get_max_threads() : 1, work, [&](Team team) {
+  parallel(n > worth_parts && incx == 1 ? serv::get_max_threads() : 1, work, [&](Team team) {
     const Span own = deal(n, team, 8);
     xdlaswp(own.n, a.from(1, own.from + 1), k1, k2, ipiv, incx);
   });

@@ -86,10 +86,10 @@ void LuFactorization::interchange(Span steps, Span columns) const {
   xdlaswp(end - j + 1, a.from(1, j), first, last, ipiv);
 }
 
-void LuFactorization::interchange_left(idx end, idx nb, idx threads) const {
+void LuFactorization::interchange_left(idx end, idx nb, idx parts) const {
   const idx steps = min(m, n);
   std::atomic<idx> taken = 0;
-  parallel(threads, double(steps) * double(steps) / 2, [&](Team) {
+  parallel(parts, double(steps) * double(steps) / 2, [&](Team) {
     for (idx from; (from = taken.fetch_add(nb)) < end;) {
       const idx right = min(from + nb, end);
       interchange({right, steps - right}, {from, right - from});

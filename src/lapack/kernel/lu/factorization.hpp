@@ -25,7 +25,7 @@ struct LuFactorization {
   // The interchanges of the steps, in some columns.
   void interchange(Span steps, Span columns) const;
   // Every panel before column `end` takes the interchanges that came after it.
-  void interchange_left(idx end, idx nb, idx threads) const;
+  void interchange_left(idx end, idx nb, idx parts) const;
 
  private:
   bool factor_by_panels(Span block, idx nb, Worker worker);

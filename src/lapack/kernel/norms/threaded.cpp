@@ -11,16 +11,16 @@
 namespace lapack {
 namespace {
 
-constexpr idx worth_threads = 128;  // columns
+constexpr idx worth_parts = 128;  // columns
 // A square that cannot overflow takes as long as so many multiplications.
 constexpr double work_of_square = 20;
 
-// The largest of what the threads find; part(team, largest) is one thread's search. They join without a lock:
+// The largest of what the parts find; part(team, largest) is the search of one. They join without a lock:
 // in a forked process one that another thread had held would never be free.
 template <class Part>
-double largest_of(idx threads, double work, Part part) {
+double largest_of(idx parts, double work, Part part) {
   std::atomic<double> all = 0;
-  parallel(threads, work, [&](Team team) {
+  parallel(parts, work, [&](Team team) {
     Largest own, joined;
     part(team, own);
     double seen = all;
@@ -49,40 +49,40 @@ struct Squares {
   double root() const { return scale * std::sqrt(sum); }
 };
 
-// The parts are joined in the order of the threads, so a team of the same size gets the same result.
+// The parts are joined in their order, so a team of the same size gets the same result.
 template <class Part>
-bool sum_squares(idx threads, double work, Squares& total, Part part) {
-  const Scratch<Squares> sums(threads);
+bool sum_squares(idx parts, double work, Squares& total, Part part) {
+  const Scratch<Squares> sums(parts);
   if (!sums) return false;
-  for (idx t = 0; t < threads; ++t) sums.get()[t] = {};
-  parallel(threads, work, [&](Team team) {
+  for (idx t = 0; t < parts; ++t) sums.get()[t] = {};
+  parallel(parts, work, [&](Team team) {
     Squares own;  // neighbours in `sums` share a cache line
     part(team, own);
     sums.get()[team.rank] = own;
   });
-  for (idx t = 0; t < threads; ++t) total.add(sums.get()[t]);
+  for (idx t = 0; t < parts; ++t) total.add(sums.get()[t]);
   return true;
 }
 
 }  // namespace
 
 double dlange(char norm, idx m, idx n, CMat a, DArray work) {
-  const idx threads = m == 0 || n < worth_threads ? 1 : serv::get_max_threads();
-  if (threads <= 1) return ps::xdlange(norm, m, n, a, work);
+  const idx parts = m == 0 || n < worth_parts ? 1 : serv::get_max_threads();
+  if (parts <= 1) return ps::xdlange(norm, m, n, a, work);
   const double entries = double(m) * double(n);
   if (is_any(norm, "MO1"))
-    return largest_of(threads, entries, [&](Team team, Largest& largest) {
+    return largest_of(parts, entries, [&](Team team, Largest& largest) {
       const Span own = deal(n, team);
       largest.take(ps::xdlange(norm, m, own.n, a.from(1, own.from + 1), work));
     });
   if (is(norm, 'I'))
-    return largest_of(threads, work_of_entry * entries, [&](Team team, Largest& largest) {
+    return largest_of(parts, work_of_entry * entries, [&](Team team, Largest& largest) {
       const Span own = deal(m, team, 16);
       largest.take(ps::xdlange(norm, own.n, n, a.from(own.from + 1, 1), work.from(own.from + 1)));
     });
   if (!is_any(norm, "FE")) return 0;
   Squares squares;
-  const bool done = sum_squares(threads, work_of_square * entries, squares, [&](Team team, Squares& own) {
+  const bool done = sum_squares(parts, work_of_square * entries, squares, [&](Team team, Squares& own) {
     const Span columns = deal(n, team);
     for (idx j = columns.from + 1; j <= columns.from + columns.n; ++j)
       dlassq(m, a.down(1, j), own.scale, own.sum);
@@ -107,12 +107,12 @@ void row_sums(bool upper, idx order, CMat a, Span rows, DArray work) {
 }  // namespace
 
 double dlansy(char norm, char uplo, idx n, CMat a, DArray work) {
-  const idx threads = n < worth_threads ? 1 : serv::get_max_threads();
-  if (threads <= 1) return ps::xdlansy(norm, uplo, n, a, work);
+  const idx parts = n < worth_parts ? 1 : serv::get_max_threads();
+  if (parts <= 1) return ps::xdlansy(norm, uplo, n, a, work);
   const bool upper = is(uplo, 'U');
   const double entries = double(n) * double(n) / 2;
   if (is(norm, 'M'))
-    return largest_of(threads, work_of_entry * entries, [&](Team team, Largest& largest) {
+    return largest_of(parts, work_of_entry * entries, [&](Team team, Largest& largest) {
       for (const auto [from, own] : mirrored(n, team)) {
         const idx next = from + own + 1;
         largest.take(ps::xdlansy(norm, uplo, own, a.from(from + 1, from + 1), work));
@@ -121,7 +121,7 @@ double dlansy(char norm, char uplo, idx n, CMat a, DArray work) {
       }
     });
   if (is_any(norm, "IO1")) {
-    parallel(threads, 4 * work_of_entry * entries, [&](Team team) {
+    parallel(parts, 4 * work_of_entry * entries, [&](Team team) {
       for (const Span rows : mirrored(n, team, 16)) row_sums(upper, n, a, rows, work);
     });
     Largest largest;
@@ -130,7 +130,7 @@ double dlansy(char norm, char uplo, idx n, CMat a, DArray work) {
   }
   if (!is_any(norm, "FE")) return 0;
   Squares squares;
-  const bool done = sum_squares(threads, work_of_square * entries, squares, [&](Team team, Squares& own) {
+  const bool done = sum_squares(parts, work_of_square * entries, squares, [&](Team team, Squares& own) {
     const idx first = upper ? 2 : 1;  // of the n - 1 columns with entries beside the diagonal
     for (const Span columns : mirrored(n - 1, team))
       for (idx j = first + columns.from; j < first + columns.from + columns.n; ++j)

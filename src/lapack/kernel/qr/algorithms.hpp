@@ -1,5 +1,5 @@
 // The algorithms behind qr.hpp, each for all four forms and without checks. A has `order` positions and
-// `lines` lines (reflectors/block.hpp); `threads` is the most that a call may take.
+// `lines` lines (reflectors/block.hpp); `parts` is the most that a call may take.
 #pragma once
 
 #include "lapack/base/machine.hpp"
@@ -9,7 +9,7 @@
 namespace lapack {
 
 // False when the host wants no more. The work area has at least `lines` elements.
-bool factor_blocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray work, idx lwork, idx threads,
+bool factor_blocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray work, idx lwork, idx parts,
                     Progress& progress);
 bool factor_unblocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray work, Progress& progress);
 
@@ -19,17 +19,17 @@ inline constexpr double least_safe_sum = safe_minimum / eps;
 // QR with its triangular factor, in exactly this many parts. The other triangle of T is work memory, so t.ld
 // >= n.
 void factor_panel(idx m, idx n, DMat a, DArray tau, DMat t, idx parts, double threshold = least_safe_sum);
-// How many threads pay for it.
-idx panel_threads(idx m, idx n, idx most);
+// How many parts pay for it.
+idx panel_parts(idx m, idx n, idx most);
 // The same for another form, by way of a copy of turned_size elements. tau and T have the order `lines`.
-void factor_turned_panel(Form form, idx order, idx lines, DMat a, DArray tau, DMat t, idx threads,
+void factor_turned_panel(Form form, idx order, idx lines, DMat a, DArray tau, DMat t, idx parts,
                          double* copy);
 idx turned_size(idx order, idx lines);
 
 // C := op(H) C or C op(H) for the product H of a block of any size. The work area has at least `length`
 // elements.
 void apply_blocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work, idx lwork,
-                   idx threads);
+                   idx parts);
 void apply_unblocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work);
 // For no more lines than this the triangular factors cost more than blocks save.
 inline constexpr idx few_lines = 4;

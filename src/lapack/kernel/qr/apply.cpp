@@ -55,10 +55,10 @@ void apply_unblocked(Side side, Op trans, Reflectors h, CArray tau, idx length, 
 }
 
 void apply_blocked(Side side, Op trans, Reflectors h, CArray tau, idx length, DMat c, DArray work, idx lwork,
-                   idx threads) {
+                   idx parts) {
   if (length <= few_lines || h.k <= 2) return apply_unblocked(side, trans, h, tau, length, c, work);
   Blocks blocks{h.k, min(h.k, block_width(min(length, h.n)))};
-  const Sharing sharing(threads, h.n, length, h.k);
+  const Sharing sharing(parts, h.n, length, h.k);
   const idx factors = round_up(blocks.nb * h.k, 8), area = area_size(length, blocks.nb);
   WorkArea memory(factors + sharing.parts * area, work, lwork);
   if (!memory) return apply_unblocked(side, trans, h, tau, length, c, work);
@@ -99,18 +99,18 @@ struct Product {
         handler);
   }
 
-  idx best(idx threads) const {
+  idx best(idx parts) const {
     const idx nb = ilaenv(BlockSize, name, side, m, n, k), least = max(1, length());
-    if (threads <= 1) return max(least, nb * ((form.forward ? length() : least) + k));
-    return max(least, nb < k ? nb * (k + 256 * threads) : 0);
+    if (parts <= 1) return max(least, nb * ((form.forward ? length() : least) + k));
+    return max(least, nb < k ? nb * (k + 256 * parts) : 0);
   }
 
-  Info blocked(DArray work, idx lwork, idx threads = serv::get_max_threads()) const {
+  Info blocked(DArray work, idx lwork, idx parts = serv::get_max_threads()) const {
     if (const Info wrong = check(lwork)) return wrong;
-    if (lwork == -1) return with_best(work, best(threads));
+    if (lwork == -1) return with_best(work, best(parts));
     if (m == 0 || n == 0 || k == 0) return with_best(work, 1);
-    apply_blocked(as<Side>(side), op(), {form, order(), k, a}, tau, length(), c, work, lwork, threads);
-    return with_best(work, best(threads));
+    apply_blocked(as<Side>(side), op(), {form, order(), k, a}, tau, length(), c, work, lwork, parts);
+    return with_best(work, best(parts));
   }
 
   Info unblocked(DArray work) const {

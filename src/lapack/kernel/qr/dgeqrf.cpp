@@ -24,10 +24,10 @@ Info unblocked(const char* name, Form form, idx m, idx n, DMat a, DArray tau, DA
 struct PlainTuning {
   idx m, n, k = min(m, n), nb, best;
 
-  PlainTuning(idx m, idx n, idx threads)
-      : m(m), n(n), nb(max(1, ilaenv(BlockSize, "DGEQRF", ' ', m, k, threads))) {
-    if (threads >= 2 && m / n >= 71 && n <= 200) nb = min(nb + nb / 2, k);
-    best = (n + threads) * nb;
+  PlainTuning(idx m, idx n, idx parts)
+      : m(m), n(n), nb(max(1, ilaenv(BlockSize, "DGEQRF", ' ', m, k, parts))) {
+    if (parts >= 2 && m / n >= 71 && n <= 200) nb = min(nb + nb / 2, k);
+    best = (n + parts) * nb;
   }
 
   Progress reports(idx lwork) const {
@@ -41,11 +41,11 @@ struct PlainTuning {
   }
 };
 
-Info plain_qr(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork, idx threads) {
+Info plain_qr(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork, idx parts) {
   const PlainTuning tuning(m, n, serv::get_max_threads());
   if (lwork == -1) return with_best(work, tuning.best);
   Progress progress = tuning.reports(lwork);
-  if (!factor_blocked(QR, m, n, a, tau, work, lwork, threads, progress) || !progress.tell(tuning.k))
+  if (!factor_blocked(QR, m, n, a, tau, work, lwork, parts, progress) || !progress.tell(tuning.k))
     return stopped;
   return with_best(work, tuning.best);
 }
@@ -71,22 +71,22 @@ Info mirrored(const char* name, Form form, idx m, idx n, DMat a, DArray tau, DAr
 }  // namespace
 
 Info dgeqrf(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork) {
-  const idx k = min(m, n), threads = serv::get_max_threads();
+  const idx k = min(m, n), parts = serv::get_max_threads();
   if (k <= 0) return with_best(work, lwork == -1 ? max(1, n) : 1);
-  if (threads <= 1 || m / n >= 70) return plain_qr(m, n, a, tau, work, lwork, threads);
+  if (parts <= 1 || m / n >= 70) return plain_qr(m, n, a, tau, work, lwork, parts);
 
-  const auto ask = [&](Ask what, char option = ' ') { return ilaenv(what, "DGEQRF", option, m, n, threads); };
+  const auto ask = [&](Ask what, char option = ' ') { return ilaenv(what, "DGEQRF", option, m, n, parts); };
   const idx nb = max(1, ask(BlockSize)),
-            best = max(n, k * nb + threads * max(1, ask(BlockSize, 'B')) * nb * nb);
+            best = max(n, k * nb + parts * max(1, ask(BlockSize, 'B')) * nb * nb);
   with_best(work, best);
   if (lwork == -1) return 0;
   // With look-ahead a report tells the whole block of columns that holds a panel, which may pass k. Without,
   // the closing report comes twice.
   const bool look_ahead = nb >= max(2, ask(MinimumBlock)) && nb <= k && ask(Crossover) < k;
-  Progress progress =
-      look_ahead ? Progress::every("DGEQRF", nb, min(n, round_up(k, nb)))
-                 : PlainTuning(m, n, threads).reports(n > m ? max(lwork, n * min(threads, 16)) : lwork);
-  const bool complete = factor_blocked(QR, m, n, a, tau, work, lwork, threads, progress) &&
+  Progress progress = look_ahead
+                          ? Progress::every("DGEQRF", nb, min(n, round_up(k, nb)))
+                          : PlainTuning(m, n, parts).reports(n > m ? max(lwork, n * min(parts, 16)) : lwork);
+  const bool complete = factor_blocked(QR, m, n, a, tau, work, lwork, parts, progress) &&
                         (look_ahead ? progress.done(n) : progress.tell(k)) && progress.tell(k);
   return complete ? with_best(work, best) : Info(stopped);
 }

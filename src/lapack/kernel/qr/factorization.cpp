@@ -23,7 +23,7 @@ struct Shape {
 struct Factorization : Shape {
   DArray tau;
   Progress& progress;
-  idx threads;  // for the steps of a worker that is not alone
+  idx parts;  // for the steps of a worker that is not alone
   Blocks blocks;
   double *areas, *copy;
 
@@ -31,7 +31,7 @@ struct Factorization : Shape {
   bool factor(Span steps, Worker worker) {
     const idx first = h().numbers(steps).from, height = order - steps.from;
     const DMat panel = skip(form.side(), vectors(), h().positions(steps).from, first);
-    const idx crew = worker.alone ? 1 : panel_threads(height, steps.n, threads);
+    const idx crew = worker.alone ? 1 : panel_parts(height, steps.n, parts);
     if (copy)
       factor_turned_panel(form, height, steps.n, panel, tau.from(first + 1), blocks.t(steps), crew, copy);
     else factor_panel(height, steps.n, panel, tau.from(first + 1), blocks.t(steps), crew);
@@ -45,30 +45,29 @@ struct Factorization : Shape {
                   areas + area * area_size(lines, blocks.nb), products);
     };
     if (worker.alone) return on({0, later.n}, worker.thread, {true});
-    Sharing(threads, order - steps.from, later.n, steps.n).run([&](const Sharers& sharers) {
+    Sharing(parts, order - steps.from, later.n, steps.n).run([&](const Sharers& sharers) {
       sharers.each(later.n, on);
     });
   }
 };
 
 struct Route {
-  idx nb, threads;
+  idx nb, parts;
   bool look_ahead;  // or all threads take each step together
 };
 
-Route route_for(Shape s, idx most_threads) {
+Route route_for(Shape s, idx most_parts) {
   const idx k = s.k();
   const double work = double(s.order) * double(s.lines) * double(k);
-  const idx threads = idx(std::clamp(work / 2e6, 1.0, double(most_threads)));
+  const idx parts = idx(std::clamp(work / 2e6, 1.0, double(most_parts)));
   // Too few panels would leave the team waiting for each of them.
-  if (threads > 1 && s.order >= 512 * threads && s.lines < 64 * threads)
-    return {min<idx>(32, k), threads, false};
+  if (parts > 1 && s.order >= 512 * parts && s.lines < 64 * parts) return {min<idx>(32, k), parts, false};
   // Panels travel from cache to cache. That pays from as many operations on as in the LU, order 290;
   // for the forms that go in lockstep, from order 460.
   const bool queued = s.form.forward && s.form.columnwise;
-  if (threads == 1 || work < (queued ? 2.5e7 : 1e8)) return {min(block_width(s.lines), k), 1, false};
-  const idx nb = std::clamp<idx>(round_up(s.lines / (5 * max(threads, 8)), 8), 16, 128);
-  return {min(nb, k), std::clamp<idx>(s.lines / 32, 1, threads), s.lines >= 64};
+  if (parts == 1 || work < (queued ? 2.5e7 : 1e8)) return {min(block_width(s.lines), k), 1, false};
+  const idx nb = std::clamp<idx>(round_up(s.lines / (5 * max(parts, 8)), 8), 16, 128);
+  return {min(nb, k), std::clamp<idx>(s.lines / 32, 1, parts), s.lines >= 64};
 }
 
 }  // namespace
@@ -90,20 +89,20 @@ bool factor_unblocked(Form form, idx order, idx lines, DMat a, DArray tau, DArra
   return true;
 }
 
-bool factor_blocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray work, idx lwork, idx threads,
+bool factor_blocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray work, idx lwork, idx parts,
                     Progress& progress) {
   const Shape shape{form, order, lines, a};
   const idx k = shape.k();
   if (k <= 0) return true;
-  const Route route = route_for(shape, threads);
-  const idx factors = round_up(route.nb * k, 8), areas = route.threads * area_size(lines, route.nb);
+  const Route route = route_for(shape, parts);
+  const idx factors = round_up(route.nb * k, 8), areas = route.parts * area_size(lines, route.nb);
   const idx copy = form.forward && form.columnwise ? 0 : turned_size(order, route.nb);
   WorkArea memory(factors + areas + copy, work, lwork);
   if (!memory) return factor_unblocked(form, order, lines, a, tau, work, progress);
   Factorization f{shape,
                   tau,
                   progress,
-                  route.threads,
+                  route.parts,
                   {k, route.nb, memory.take(factors)},
                   memory.take(areas),
                   copy ? memory.take(copy) : nullptr};
@@ -116,8 +115,8 @@ bool factor_blocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray 
   }
   // Only the reports of QR may come from any thread.
   if (!copy)
-    if (QueuedPanels queue{{lines, k, route.nb}}) return queue.factor(f, route.threads, {});
-  return factor_in_lockstep(f, {lines, k, route.nb}, route.threads, {});
+    if (QueuedPanels queue{{lines, k, route.nb}}) return queue.factor(f, route.parts, {});
+  return factor_in_lockstep(f, {lines, k, route.nb}, route.parts, {});
 }
 
 }  // namespace lapack

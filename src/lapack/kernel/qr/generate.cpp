@@ -75,11 +75,11 @@ struct Generation {
       for (idx i = 1; i <= steps.n; ++i) square(i, j) = (i == j) - (form.columnwise ? x(i, j) : x(j, i));
   }
 
-  void by_blocks(DArray work, idx lwork, idx threads) const {
+  void by_blocks(DArray work, idx lwork, idx parts) const {
     if (k <= 2 || double(order) * double(lines) < 600) return by_reflectors(work);
     Blocks blocks{k, min(k, block_width(lines))};
     // There are two rounds for every block, which pays from order 280 on.
-    const Sharing sharing(double(order) * double(lines) * double(k) < 2e7 ? 1 : threads, order, lines, k);
+    const Sharing sharing(double(order) * double(lines) * double(k) < 2e7 ? 1 : parts, order, lines, k);
     const idx factors = round_up(blocks.nb * k, 8), area = area_size(lines, blocks.nb);
     WorkArea memory(factors + sharing.parts * area, work, lwork);
     if (!memory) return by_reflectors(work);
@@ -123,21 +123,21 @@ struct Call {
                        handler);
   }
 
-  idx best(idx threads) const {
-    if (threads <= 1 || double(m) * double(n) * double(k) <= 400)
+  idx best(idx parts) const {
+    if (parts <= 1 || double(m) * double(n) * double(k) <= 400)
       return ilaenv(BlockSize, name, ' ', m, n, k) * max(1, lines());
-    return ilaenv(BlockSize, name, ' ', m, n, k, threads) * max(1, m + n + k);
+    return ilaenv(BlockSize, name, ' ', m, n, k, parts) * max(1, m + n + k);
   }
 
   // Only the public form of dorgqr checks.
-  Info blocked(DArray work, idx lwork, idx threads = serv::get_max_threads()) const {
-    with_best(work, best(threads));
+  Info blocked(DArray work, idx lwork, idx parts = serv::get_max_threads()) const {
+    with_best(work, best(parts));
     if (!(form.forward && form.columnwise))
       if (const Info wrong = check(lwork)) return wrong;
     if (lwork == -1) return 0;
     if (lines() <= 0) return with_best(work, 1);
-    generation().by_blocks(work, lwork, threads);
-    return with_best(work, best(threads));
+    generation().by_blocks(work, lwork, parts);
+    return with_best(work, best(parts));
   }
 
   Info unblocked(DArray work) const {

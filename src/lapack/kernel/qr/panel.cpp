@@ -120,11 +120,10 @@ void each_turned(Form form, idx order, idx lines, DMat a, DMat picture, Move mov
 }
 
 // dgeqlf_pf and dgelqf_pf.
-void any_panel(Form form, idx order, idx lines, DMat a, DArray tau, DMat t, idx threads) {
+void any_panel(Form form, idx order, idx lines, DMat a, DArray tau, DMat t, idx parts) {
   if (order <= 0 || lines <= 0) return;
   if (const Scratch<double> copy{turned_size(order, lines)})
-    return factor_turned_panel(form, order, lines, a, tau, t, panel_threads(order, lines, threads),
-                               copy.get());
+    return factor_turned_panel(form, order, lines, a, tau, t, panel_parts(order, lines, parts), copy.get());
   const idx k = min(order, lines), first = form.among(lines, {0, k}).from;
   Progress none;
   for (idx i = 1; i <= lines; ++i) tau(i) = 0;
@@ -158,16 +157,16 @@ void factor_panel(idx m, idx n, DMat a, DArray tau, DMat t, idx parts, double th
 }
 
 // A pass over fewer rows is shorter than the wait behind it.
-idx panel_threads(idx m, idx n, idx most) { return n < 2 ? 1 : max(1, min(most, m / 512)); }
+idx panel_parts(idx m, idx n, idx most) { return n < 2 ? 1 : max(1, min(most, m / 512)); }
 
 idx turned_size(idx order, idx lines) { return (work_ld(order) + lines + 1) * lines; }
 
-void factor_turned_panel(Form form, idx order, idx lines, DMat a, DArray tau, DMat t, idx threads,
+void factor_turned_panel(Form form, idx order, idx lines, DMat a, DArray tau, DMat t, idx parts,
                          double* copy) {
   const DMat picture{copy, work_ld(order)}, factor{&picture(1, lines + 1), lines};
   const DArray factors = &factor(1, lines + 1);
   each_turned(form, order, lines, a, picture, [](double entry, double& place) { place = entry; });
-  factor_panel(order, lines, picture, factors, factor, threads);
+  factor_panel(order, lines, picture, factors, factor, parts);
   each_turned(form, order, lines, a, picture, [](double& entry, double place) { entry = place; });
   const auto number = [&](idx step) { return form.forward ? step : lines + 1 - step; };
   for (idx j = 1; j <= lines; ++j) {
@@ -177,7 +176,7 @@ void factor_turned_panel(Form form, idx order, idx lines, DMat a, DArray tau, DM
 }
 
 Info dgeqrf_pf(idx m, idx n, DMat a, DArray tau, DMat t, DArray, double threshold) {
-  factor_panel(m, n, a, tau, t, panel_threads(m, n, serv::get_max_threads()), threshold);
+  factor_panel(m, n, a, tau, t, panel_parts(m, n, serv::get_max_threads()), threshold);
   return 0;
 }
 void xdgeqrf_pf(idx m, idx n, DMat a, DArray tau, DMat t, double threshold) {

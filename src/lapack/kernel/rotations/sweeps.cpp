@@ -11,19 +11,18 @@ namespace lapack {
 namespace {
 
 // Each thread takes its own part of the dimension that the rotations do not mix.
-void apply(idx threads, char side, char pivot, char direct, idx m, idx n, idx k, CMat cs, DMat a) {
+void apply(idx parts, char side, char pivot, char direct, idx m, idx n, idx k, CMat cs, DMat a) {
   const bool left = side == 'L';
   const idx order = left ? m : n, length = left ? n : m;
   if (pivot != 'V' || (direct != 'F' && direct != 'B') || order < 2 || length < 1 || k < 1) return;
   const idx unit = ps::strip_unit(), strips = (length + unit - 1) / unit, room = round_up(order * unit, 16);
-  constexpr double rotations_per_thread = 1e5;  // some 20 microseconds: its strips come from another cache
+  constexpr double rotations_per_part = 1e5;  // some 20 microseconds: its strips come from another cache
   const double rotations = double(length) * double(order) * double(k);
-  threads =
-      length <= 32 ? 1 : idx(max(1.0, min(double(min(threads, strips)), rotations / rotations_per_thread)));
+  parts = length <= 32 ? 1 : idx(max(1.0, min(double(min(parts, strips)), rotations / rotations_per_part)));
 
   if (k > 1 && 3 * length >= unit)  // or packing does not pay
-    if (const Scratch<double> memory(threads * room); memory) {
-      parallel(threads, 4 * rotations, [&](Team team) {
+    if (const Scratch<double> memory(parts * room); memory) {
+      parallel(parts, 4 * rotations, [&](Team team) {
         const Span mine = deal(strips, team);
         const idx first = mine.from * unit, count = min(mine.end() * unit, length) - first;
         ps::apply_sweeps(left ? Left : Right, direct == 'B', count, order, k, cs,

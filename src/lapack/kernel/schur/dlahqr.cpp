@@ -9,7 +9,7 @@
 namespace lapack {
 namespace schur {
 
-bool negligible(CMat h, idx k, Block active, double tiny, bool eager) {
+bool negligible(CMat h, idx k, Block active, double tiny, bool without_measure) {
   const double below = std::abs(h(k, k - 1));
   if (below <= tiny) return true;
   double beside = std::abs(h(k - 1, k - 1)) + std::abs(h(k, k));
@@ -22,7 +22,7 @@ bool negligible(CMat h, idx k, Block active, double tiny, bool eager) {
                gap = std::abs(h(k - 1, k - 1) - h(k, k));
   const double scale = max(last, gap) + max(below, above),
                measure = min(last, gap) * (max(last, gap) / scale);
-  return (eager && measure == 0) ||
+  return (without_measure && measure == 0) ||
          min(below, above) * (max(below, above) / scale) <= max(tiny, ulp * measure);
 }
 

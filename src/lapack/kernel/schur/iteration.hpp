@@ -21,9 +21,9 @@ struct Similarity {
 };
 
 // Whether H(k, k - 1) may be set to zero: it is small beside its neighbours on the diagonal and, by the test
-// of Ahues and Tisseur, changes their eigenvalues by little. `eager` lets it go where that test has no
-// measure.
-bool negligible(CMat h, idx k, Block active, double tiny, bool eager);
+// of Ahues and Tisseur, changes their eigenvalues by little. `without_measure` lets it go where that test has
+// no measure.
+bool negligible(CMat h, idx k, Block active, double tiny, bool without_measure);
 
 // Brings the block of order 2 at row k to its standard form, and tells the rotation.
 Turn standardize(DMat t, idx k, double* wr, double* wi);

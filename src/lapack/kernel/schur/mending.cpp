@@ -133,7 +133,7 @@ Info mend(const Unscaled& pencil, Side side, Values values, DMat v) {
   if (count == 0) return 0;
   const HessenbergForm form(side, n, pencil.a, pencil.b);
   const double work = 10 * double(count) * double(n) * double(n);
-  const idx parts = min(threads_for(work), count), room = Vectors::room * n;
+  const idx parts = min(parts_for(work), count), room = Vectors::room * n;
   const Scratch<double> memory(parts * room);
   if (!form || !memory) return no_memory;
   const auto find_again = [&](idx count, std::initializer_list<Vectors::Begin> begins) {

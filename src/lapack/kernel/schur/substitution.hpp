@@ -229,7 +229,7 @@ class Substitution {
   // Each round takes as many groups as there are parts. Its columns of V are overwritten when all groups have
   // read them; later rounds do not need them. False without memory.
   bool in_groups(Block rows) const {
-    const idx parts = min(threads_for(double(n_) * double(n_) * double(m_)), (m_ + Group - 1) / Group);
+    const idx parts = min(parts_for(double(n_) * double(n_) * double(m_)), (m_ + Group - 1) / Group);
     const idx ld = work_ld(n_), each = 2 * ld * Group;
     const Scratch<double> memory(parts * each);
     const Scratch<Vector> vectors(parts * Group);

@@ -57,7 +57,7 @@ double entropy(idx n, CArray x, double scale, double sum) {
   return -total / std::log(double(n));
 }
 
-struct Driver {
+struct PreconditionedJacobi {
   char joba, jobu, jobv, jobr, jobt, jobp;
   idx m, n;
   DMat a;
@@ -453,7 +453,7 @@ struct Driver {
 
 Info dgejsv(char joba, char jobu, char jobv, char jobr, char jobt, char jobp, idx m, idx n, DMat a,
             DArray sva, DMat u, DMat v, DArray work, idx lwork, Array<idx> iwork) {
-  Driver driver{joba, jobu, jobv, jobr, jobt, jobp, m, n, a, sva, u, v, {work, lwork}, iwork};
+  PreconditionedJacobi driver{joba, jobu, jobv, jobr, jobt, jobp, m, n, a, sva, u, v, {work, lwork}, iwork};
   const bool left = driver.left, right = driver.right;
   const double order = double(n), square = order * order;
   const double least = !left || !right

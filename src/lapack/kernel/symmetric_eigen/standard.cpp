@@ -11,9 +11,9 @@ namespace {
 
 // The width of the band between two stages where these pay, else 0.
 idx band_between_stages(const char* name, char jobz, idx n) {
-  const idx threads = serv::get_max_threads();
-  if (n < 2 || n < ilaenv(Crossover, name, jobz, n, threads)) return 0;
-  const idx kd = ilaenv(BlockSize, "DSYRDB", jobz, n, threads);
+  const idx parts = serv::get_max_threads();
+  if (n < 2 || n < ilaenv(Crossover, name, jobz, n, parts)) return 0;
+  const idx kd = ilaenv(BlockSize, "DSYRDB", jobz, n, parts);
   return kd < n - 1 ? kd : 0;
 }
 

@@ -26,7 +26,7 @@ void multiply_small(Uplo uplo, idx n, DMat a) {
 void multiply(Uplo uplo, idx n, DMat a) {
   if (n <= by_columns) return multiply_small(uplo, n, a);
   const idx half = round_up(n / 2, by_columns), rest = n - half;
-  const bool lower = uplo == Lower, shared = n >= inverse_worth_threads;
+  const bool lower = uplo == Lower, shared = n >= inverse_worth_parts;
   const DMat q = lower ? a.from(half + 1, 1) : a.from(1, half + 1), r = a.from(half + 1, half + 1);
   const auto trmm = shared ? blas::dtrmm : blas::xdtrmm.call;
   multiply(uplo, half, a);

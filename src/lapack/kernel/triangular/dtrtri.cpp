@@ -45,7 +45,7 @@ void invert(Uplo uplo, Diag diag, idx n, DMat a) {
   if (uplo == Lower) std::swap(first, last);
   const DMat between = uplo == Upper ? a.from(1, half + 1) : a.from(half + 1, 1);
   invert(uplo, diag, first.n, first.a);
-  const bool shared = n >= inverse_worth_threads;
+  const bool shared = n >= inverse_worth_parts;
   (shared ? blas::dtrmm : blas::xdtrmm.call)(Left, uplo, NoTrans, diag, first.n, last.n, 1, first.a, between);
   (shared ? blas::dtrsm : blas::xdtrsm.call)(Right, uplo, NoTrans, diag, first.n, last.n, -1, last.a,
                                              between);

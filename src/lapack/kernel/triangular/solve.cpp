@@ -88,19 +88,19 @@ void by_panels(const BandTriangle& a, Op op, idx nrhs, DMat b, idx nb, double* w
 }
 
 template <class Storage>
-Info solve(idx threads, const Storage& a, char trans, idx nrhs, DMat b) {
+Info solve(idx parts, const Storage& a, char trans, idx nrhs, DMat b) {
   if (const idx zero = first_zero(a)) return zero;
   if (a.n == 0) return 0;
-  deal_if_worth(threads, a.n, a.width, nrhs, b,
+  deal_if_worth(parts, a.n, a.width, nrhs, b,
                 [&](idx own, DMat part) { substitute(a, as<Op>(trans), own, part); });
   return 0;
 }
 
-Info solve_packed(idx threads, char uplo, char trans, char diag, idx n, idx nrhs, CArray ap, DMat b) {
+Info solve_packed(idx parts, char uplo, char trans, char diag, idx n, idx nrhs, CArray ap, DMat b) {
   if (Info bad = first_wrong("DTPTRS", {letter<Uplo>(uplo, 1), letter<Op>(trans, 2), letter<Diag>(diag, 3),
                                         size(n, 4), size(nrhs, 5), holds(b, n, 8)}))
     return bad;
-  return solve(threads, PackedTriangle(as<Uplo>(uplo), as<Diag>(diag), n, ap), trans, nrhs, b);
+  return solve(parts, PackedTriangle(as<Uplo>(uplo), as<Diag>(diag), n, ap), trans, nrhs, b);
 }
 
 Info wrong_for_band(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, CMat b) {
@@ -109,9 +109,9 @@ Info wrong_for_band(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, C
                  size(nrhs, 6), holds_band(ab, {kd}, 8), holds(b, n, 10)});
 }
 
-Info solve_band(idx threads, char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, DMat b) {
+Info solve_band(idx parts, char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, DMat b) {
   if (Info bad = wrong_for_band(uplo, trans, diag, n, kd, nrhs, ab, b)) return bad;
-  return solve(threads, BandTriangle(as<Uplo>(uplo), as<Diag>(diag), n, kd, ab), trans, nrhs, b);
+  return solve(parts, BandTriangle(as<Uplo>(uplo), as<Diag>(diag), n, kd, ab), trans, nrhs, b);
 }
 
 }  // namespace

@@ -40,17 +40,17 @@ inline double work_of_solve(idx n, idx width, idx nrhs) {
 
 // Every thread takes some of the right-hand sides: solve(how many, their part of B).
 template <class Solve>
-void deal_right_sides(idx threads, double work, idx nrhs, DMat b, Solve solve) {
-  parallel(min(threads, nrhs), work, [&](Team team) {
+void deal_right_sides(idx parts, double work, idx nrhs, DMat b, Solve solve) {
+  parallel(min(parts, nrhs), work, [&](Team team) {
     const Span own = deal(nrhs, team);
     if (own.n > 0) solve(own.n, b.from(1, own.from + 1));
   });
 }
 // Unless all of them take less time than a team needs to start.
 template <class Solve>
-void deal_if_worth(idx threads, idx n, idx width, idx nrhs, DMat b, Solve solve) {
+void deal_if_worth(idx parts, idx n, idx width, idx nrhs, DMat b, Solve solve) {
   const bool worth = double(n) * double(min(width, n) + 8) * double(nrhs) > 1e5;
-  deal_right_sides(worth ? threads : 1, work_of_solve(n, width, nrhs), nrhs, b, solve);
+  deal_right_sides(worth ? parts : 1, work_of_solve(n, width, nrhs), nrhs, b, solve);
 }
 
 }  // namespace lapack

@@ -17,7 +17,7 @@ Info dtbts2(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, 
 
 // From this order on. The blocks of a smaller inverse are cut now by rows and now by columns, and spend
 // longer on their way between the caches than a team saves.
-inline constexpr idx inverse_worth_threads = 300;
+inline constexpr idx inverse_worth_parts = 300;
 
 // A := inv(A). dtrti2 does it column by column and makes no test for zeros.
 Info dtrtri(char uplo, char diag, idx n, DMat a);

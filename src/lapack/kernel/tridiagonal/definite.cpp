@@ -10,9 +10,9 @@ Info wrong(std::string_view name, idx n, idx nrhs, CMat b) {
   return first_wrong(name, {size(n, 1), size(nrhs, 2), holds(b, n, 6)});
 }
 
-Info solve(idx threads, idx n, idx nrhs, CArray d, CArray e, DMat b) {
+Info solve(idx parts, idx n, idx nrhs, CArray d, CArray e, DMat b) {
   if (Info bad = wrong("DPTTRS", n, nrhs, b)) return bad;
-  return solve_in_tuned_groups("DPTTRS", threads, n, nrhs, b,
+  return solve_in_tuned_groups("DPTTRS", parts, n, nrhs, b,
                                [&](idx columns, DMat part) { dptts2(n, columns, d, e, part); });
 }
 

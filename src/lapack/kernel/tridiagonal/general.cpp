@@ -8,11 +8,11 @@
 namespace lapack {
 namespace {
 
-Info solve(idx threads, char trans, idx n, idx nrhs, CArray dl, CArray d, CArray du, CArray du2,
+Info solve(idx parts, char trans, idx n, idx nrhs, CArray dl, CArray d, CArray du, CArray du2,
            Array<const idx> ipiv, DMat b) {
   if (Info bad = first_wrong("DGTTRS", {letter<Op>(trans, 1), size(n, 2), size(nrhs, 3), holds(b, n, 10)}))
     return bad;
-  return solve_in_tuned_groups("DGTTRS", threads, n, nrhs, b, [&](idx columns, DMat part) {
+  return solve_in_tuned_groups("DGTTRS", parts, n, nrhs, b, [&](idx columns, DMat part) {
     dgtts2(!is(trans, 'N'), n, columns, dl, d, du, du2, ipiv, part);
   });
 }

@@ -95,14 +95,14 @@ Info dlaed9(idx k, idx kstart, idx kstop, idx n, DArray d, DMat q, double rho, D
                                         holds(s, k, 12)}))
     return bad;
   if (k == 0) return 0;
-  const idx threads = threads_for_roots(k, serv::get_max_threads());
-  if (Info failed = find_roots(k, kstart, kstop, dlamda, w, rho, d, q, threads)) return failed;
+  const idx parts = parts_for_roots(k, serv::get_max_threads());
+  if (Info failed = find_roots(k, kstart, kstop, dlamda, w, rho, d, q, parts)) return failed;
   if (k <= 2) {
     xdlacpy('A', k, k, q, s);
     return 0;
   }
-  recover_weights(k, dlamda, q, w, s.p, threads);
-  parallel(threads, work_of_pair * double(k) * double(k), [&](Team team) {
+  recover_weights(k, dlamda, q, w, s.p, parts);
+  parallel(parts, work_of_pair * double(k) * double(k), [&](Team team) {
     for (idx j = 1 + team.rank; j <= k; j += team.size) {
       for (idx i = 1; i <= k; ++i) q(i, j) = w(i) / q(i, j);
       const double factor = 1 / blas::dnrm2(k, q.down(1, j));

@@ -27,14 +27,14 @@ std::array<Half, 2> halves(idx n, idx n1, const idx* count) {
   return {upper, {n1 + 1, n - n1, count[0] + 1, count[1] + count[2], upper.end()}};
 }
 
-void copy(idx m, idx n, CMat a, DMat b, idx threads) { (threads > 1 ? dlacpy : xdlacpy)('A', m, n, a, b); }
+void copy(idx m, idx n, CMat a, DMat b, idx parts) { (parts > 1 ? dlacpy : xdlacpy)('A', m, n, a, b); }
 
 // Column indx(j) of Q goes to place j of q2. The deflated ones follow the two blocks and then return to Q.
-void pack(idx n, idx n1, const idx* count, DMat q, Array<const idx> indx, DArray q2, idx threads) {
+void pack(idx n, idx n1, const idx* count, DMat q, Array<const idx> indx, DArray q2, idx parts) {
   const auto blocks = halves(n, n1, count);
   const idx k = n - count[3];
   const DMat deflated{q2.p + blocks[1].end(), n};
-  parallel(threads_for_roots(n / 2, threads), work_of_entry * double(n) * double(n), [&](Team team) {
+  parallel(parts_for_roots(n / 2, parts), work_of_entry * double(n) * double(n), [&](Team team) {
     for (idx j = 1 + team.rank; j <= n; j += team.size) {
       if (j > k) blas::xdcopy(n, q.down(1, indx(j)), deflated.down(1, j - k));
       for (const Half& h : blocks)
@@ -43,13 +43,13 @@ void pack(idx n, idx n1, const idx* count, DMat q, Array<const idx> indx, DArray
                        {q2.p + h.offset + (j - h.first_column) * h.rows});
     }
   });
-  if (k < n) copy(n, n - k, deflated, q.from(1, k + 1), threads);
+  if (k < n) copy(n, n - k, deflated, q.from(1, k + 1), parts);
 }
 
 // Returns how many columns there are of each type.
 std::array<idx, 4> deflate_and_pack(idx n, idx n1, DArray d, DMat q, Array<idx> indxq, double& rho, DArray z,
                                     DArray poles, DArray w, DArray q2, Array<idx> indx, Array<idx> indxc,
-                                    Array<idx> indxp, Array<idx> type, idx threads) {
+                                    Array<idx> indxp, Array<idx> type, idx parts) {
   normalize(n, n1, rho, z, indxq);
   for (idx i = 1; i <= n; ++i) poles(i) = d(indxq(i));
   dlamrg(n1, n - n1, poles, 1, 1, indxc);
@@ -72,7 +72,7 @@ std::array<idx, 4> deflate_and_pack(idx n, idx n1, DArray d, DMat q, Array<idx> 
         1, n, [&](idx j) { return type(indxp(j)); },
         [&](idx j, idx place) { indx(place) = indxp(j), indxc(place) = j; });
   }
-  pack(n, n1, count.data(), q, indx, q2, threads);
+  pack(n, n1, count.data(), q, indx, q2, parts);
   const DArray values = count[3] < n ? z : poles;
   for (idx j = 1; j <= n; ++j) values(j) = d(indx(j));
   for (idx j = n - count[3] + 1; j <= n; ++j) d(j) = values(j);
@@ -81,8 +81,8 @@ std::array<idx, 4> deflate_and_pack(idx n, idx n1, DArray d, DMat q, Array<idx> 
 
 // Turns the differences in Q into the unit eigenvectors of the secular equation, their rows in grouped order.
 // s has room for k numbers for each thread.
-void form_vectors(idx k, DMat q, CArray w, Array<const idx> indx, DArray s, idx threads) {
-  parallel(threads, work_of_pair * double(k) * double(k), [&](Team team) {
+void form_vectors(idx k, DMat q, CArray w, Array<const idx> indx, DArray s, idx parts) {
+  parallel(parts, work_of_pair * double(k) * double(k), [&](Team team) {
     const DArray x = s.from(1 + team.rank * k);
     for (idx j = 1 + team.rank; j <= k; j += team.size) {
       for (idx i = 1; i <= k; ++i) x(i) = w(i) / q(i, j);
@@ -93,9 +93,9 @@ void form_vectors(idx k, DMat q, CArray w, Array<const idx> indx, DArray s, idx 
 }
 
 Info solve_and_multiply(idx k, idx n, idx n1, DArray d, DMat q, double rho, CArray poles, CArray q2,
-                        Array<const idx> indx, const idx* count, DArray w, DArray s, idx threads) {
+                        Array<const idx> indx, const idx* count, DArray w, DArray s, idx parts) {
   if (k == 0) return 0;
-  const idx team = threads_for_roots(k, threads);
+  const idx team = parts_for_roots(k, parts);
   if (Info failed = find_roots(k, 1, k, poles, w, rho, d, q, team)) return failed;
   if (k > 2) {
     recover_weights(k, poles, q, w, s, team);
@@ -122,15 +122,15 @@ Info solve_and_multiply(idx k, idx n, idx n1, DArray d, DMat q, double rho, CArr
 }  // namespace
 
 Info merge(idx n, DArray d, DMat q, Array<idx> indxq, double& rho, idx cut, DArray work, Array<idx> iwork,
-           idx threads) {
+           idx parts) {
   const DArray z = work, poles = work.from(n + 1), w = work.from(2 * n + 1), q2 = work.from(3 * n + 1);
   const Array<idx> indxc = iwork.from(n + 1);
   for (idx j = 1; j <= n; ++j) z(j) = q(j <= cut ? cut : cut + 1, j);
   const auto count = deflate_and_pack(n, cut, d, q, indxq, rho, z, poles, w, q2, iwork, indxc,
-                                      iwork.from(3 * n + 1), iwork.from(2 * n + 1), threads);
+                                      iwork.from(3 * n + 1), iwork.from(2 * n + 1), parts);
   const idx k = n - count[3];
   const DArray s = q2.from(1 + halves(n, cut, count.data())[1].end());
-  if (Info failed = solve_and_multiply(k, n, cut, d, q, rho, poles, q2, indxc, count.data(), w, s, threads))
+  if (Info failed = solve_and_multiply(k, n, cut, d, q, rho, poles, q2, indxc, count.data(), w, s, parts))
     return failed;
   order_merged(n, k, d, indxq);
   return 0;

@@ -55,13 +55,13 @@ idx deflate(idx n, CArray d, DArray z, double rho, double tolerance, Ascending a
   return k;
 }
 
-// The threads that pay for a secular equation of order k.
-inline idx threads_for_roots(idx k, idx threads) { return max<idx>(1, min(threads, k / 48)); }
+// The parts that pay for a secular equation of order k.
+inline idx parts_for_roots(idx k, idx parts) { return max<idx>(1, min(parts, k / 48)); }
 
 // The roots first ... last go to d, their differences to the poles into the columns of Q. 1 if one fails.
 inline Info find_roots(idx k, idx first, idx last, CArray poles, CArray w, double rho, DArray d, DMat q,
-                       idx threads) {
-  return first_failure(threads, last - first + 1, work_of_root * double(k) * double(last - first + 1),
+                       idx parts) {
+  return first_failure(parts, last - first + 1, work_of_root * double(k) * double(last - first + 1),
                        [&](idx task) {
                          const idx j = first + task - 1;
                          return dlaed4(k, j, poles, w, &q(1, j), rho, d(j)) != 0;
@@ -69,8 +69,8 @@ inline Info find_roots(idx k, idx first, idx last, CArray poles, CArray w, doubl
 }
 
 // w := the weights whose roots these are exactly, with their old signs. `work` holds k numbers.
-inline void recover_weights(idx k, CArray poles, CMat differences, DArray w, DArray work, idx threads) {
-  parallel(threads, work_of_pair * double(k) * double(k), [&](Team team) {
+inline void recover_weights(idx k, CArray poles, CMat differences, DArray w, DArray work, idx parts) {
+  parallel(parts, work_of_pair * double(k) * double(k), [&](Team team) {
     const Span rows = deal(k, team, 8);
     for (idx i = rows.from + 1; i <= rows.end(); ++i) work(i) = differences(i, i);
     for (idx j = 1; j <= k; ++j)
@@ -87,8 +87,8 @@ inline void order_merged(idx n, idx k, CArray d, Array<idx> indxq) {
     for (idx i = 1; i <= n; ++i) indxq(i) = i;
 }
 
-// dlaed1 without checks, on up to `threads` threads.
+// dlaed1 without checks, in up to `parts` parts.
 Info merge(idx n, DArray d, DMat q, Array<idx> indxq, double& rho, idx cut, DArray work, Array<idx> iwork,
-           idx threads);
+           idx parts);
 
 }  // namespace lapack
