@@ -151,6 +151,9 @@ TEST(HostWithThreads, CallsFromTheDestructorOfAThreadsData) {
 // Some libraries put their data back until the last round of destructors. Nobody hears of the thread's end
 // then.
 TEST(HostWithThreads, CallsFirstFromTheLastDestructor) {
+#if __has_feature(thread_sanitizer)
+  GTEST_SKIP() << "the sanitizer has forgotten the thread by then";
+#endif
   const auto call_last = [] {
     static pthread_key_t key;
     static thread_local int round = 0;

@@ -63,7 +63,9 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
 #ifdef __i386__
       {5, 8, trmv(175), {}},     {5, 8, trmv(176), {4}},      {5, 8, trmv(255), {4}}, {5, 8, trmv(256), {8}},
       {5, 8, trmv(176), {8}, false}, {5, 8, symv(199), {4}},  {5, 8, symv(200), {8}},
+      {0, 3, syrk(300, 50), {3}}, {5, 2, syr2k(200, 99), {2}},  // all in one round, without offload to ask for
 #else
+      {0, 3, syrk(300, 50), {3, 3, 3}}, {5, 2, syr2k(200, 99), {2, 2, 2}},
       {5, 16, trmv(144), {}},    {5, 16, trmv(145), {16}},    {5, 8, trmv(128), {8}},
 #endif
       {5, 4, syr(1499), {}},     {5, 4, syr(1500), {4}},
@@ -73,7 +75,7 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
       {1, 8, trsm(Right, 3000, 10), {}}, {5, 8, trsm(Right, 3000, 10), {8}},
       {0, 8, trmm(Left, 100, 3), {8}}, {5, 8, trmm(Right, 40, 12), {}},
       {5, 13, syrk(100, 50), {}}, {5, 13, syrk(100, 2000), {13}}, {5, 12, syrk(100, 50), {12}},
-      {0, 3, syrk(300, 50), {3, 3, 3}}, {5, 3, syr2k(200, 100), {3}}, {5, 2, syr2k(200, 99), {2, 2, 2}},
+      {5, 3, syr2k(200, 100), {3}},
       // clang-format on
   };
   for (const auto& row : cases) {
