@@ -61,10 +61,9 @@ struct Vectors {
     const idx count = values.count;
     const Scratch<double> memory((pencil.b.p ? 2 : 1) * n * count);
     if (!memory) return false;
-    const auto gemm = Worker{}.shares(n, count, n) ? blas::dgemm : blas::xdgemm.call;
     const DMat av{memory.get(), n}, bv = pencil.b.p ? av.from(1, count + 1) : v;
-    gemm(op(), NoTrans, n, count, n, 1, pencil.a, v, 0, av);
-    if (pencil.b.p) gemm(op(), NoTrans, n, count, n, 1, pencil.b, v, 0, bv);
+    Worker{}.gemm(op(), NoTrans, n, count, n, 1, pencil.a, v, 0, av);
+    if (pencil.b.p) Worker{}.gemm(op(), NoTrans, n, count, n, 1, pencil.b, v, 0, bv);
     for (idx j = 1; j <= count; j += values.columns(j)) {
       const Parts x = vector(j);
       errors(j) = error_of(n, value(j), x, {av.from(1, j), x.count}, {bv.from(1, j), x.count});
