@@ -50,9 +50,9 @@ class TimeLimit {
   TimeLimit* next_;
 };
 
-// For calls of the runtime that no end of a process would interrupt. Runs question(device) on a thread of its
-// own; one at a time for each device. False when that takes too long: the thread is then left behind, and the
+// For calls of the runtime that no end of a process would interrupt. Runs ask(device) on a thread of its own;
+// one at a time for each device. False when that takes too long: the thread is then left behind, and the
 // device is asked nothing more in this way.
-bool answered_in_time(int32_t device, double needed_seconds, void (*question)(int32_t device));
+bool answered_in_time(int32_t device, double needed_seconds, void (*ask)(int32_t device));
 
 }  // namespace offload

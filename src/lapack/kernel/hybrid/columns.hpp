@@ -2,7 +2,7 @@
 //
 //   bool factor(Span panel, Worker)                           false when the host wants no more
 //   void update(Span panel, Span columns, Worker)
-//   idx extra(), double reserved()                            as in driver.hpp
+//   idx extra(), double reserved()                            as in run.hpp
 //   bool send(Card, Span panel, CardMat slot, Handle extra)
 //   bool start(Card, Span panel, CardMat slot, idx n, CardMat columns, Handle extra)
 #pragma once

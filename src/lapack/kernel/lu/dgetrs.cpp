@@ -32,8 +32,7 @@ Info dgetrs(char trans, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) 
     solve(Worker{}, nrhs, b);
     return 0;
   }
-  // A small solve goes through all steps in one round, on as many threads as have 5 microseconds of work
-  // each.
+  // A small solve goes through all steps in one round. Each part has 5 microseconds of work.
   const idx parts = min(min(serv::get_max_threads(), nrhs), idx(multiplications / 1e5));
   parallel(parts, work_of_solve(n, n, nrhs), [&](Team team) {
     const idx together = nrhs >= 8 ? 4 : 1;  // columns that the kernels take at once
