@@ -110,7 +110,7 @@ class Processors {
                  helped = last_.used.others - before.used.others,
                  slept = time * double(last_.slept - before.slept) / double(last_.ticks - before.ticks),
                  wanted = time * double(before.helpers) - slept;
-    if (helped <= 0 || helped > wanted - 0.5 * time) return;
+    if (helped <= 0 || helped > wanted - 0.5 * time) return;  // they lack half a processor at most
     const bool limited = left(until_, now, Pause) > 0;
     if (limited && given_ == 1) return;
     // Fewer threads may get no more of a processor each: then all are busy.
