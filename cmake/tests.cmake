@@ -33,6 +33,7 @@ target_compile_options(routine_lists PRIVATE -O0)
 
 # The long programs run in so many parts, side by side.
 set(PARTS_unit_threads 6)
+set(PARTS_unit_offload_devices 3)
 set(PARTS_api_lapack_tables 4)
 set(PARTS_linux_team_bits 4)
 

@@ -45,12 +45,14 @@ inline int failures() {
 template <class Body>
 void alone(const Variables& variables, Body body) {
   std::fflush(stdout);
-  const std::vector<int> failed = in_child(variables, [&] {
+  const auto judge = [&] {
     const int before = failures();
     body();
     std::fflush(stdout);
     return std::vector<int>{failures() - before};
-  });
+  };
+  // The usual time is too short for some bodies on a busy machine.
+  const std::vector<int> failed = in_child(variables, judge, 600);
   EXPECT_EQ(failed, std::vector<int>{0}) << "with " << testing::PrintToString(variables);
 }
 
@@ -107,7 +109,6 @@ inline bool has_failed() { return counters().faults > 0 || offload::running_card
 // `run` judges its own result, and is repeated on what is left of the cards. Returns the number of faults.
 template <class Run>
 int sweep_faults(Run run, int stride = 1) {
-  alarm(600);  // a child's usual time is too short for this on a busy machine
   const int before = failures();
   int faults = 0;
   Setup& setup = control().setup;

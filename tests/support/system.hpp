@@ -25,7 +25,9 @@ void release_fenced_pages(char* begin, std::size_t bytes);
 void on_stack_of(std::size_t bytes, void (*work)());
 
 // What the library settles at the first use can be asked only once. These are `ask`'s answers in a child
-// process that has only these variables set ("NAME=value"). A child that crashes or hangs for two minutes
-// answers nothing. On Linux it is a fork, so ask before the program itself uses OpenMP. On Windows the child
-// starts anew and runs the test up to this call, so do little before it.
-std::vector<int> in_child(std::vector<std::string> environment, const std::function<std::vector<int>()>& ask);
+// process that has only these variables set ("NAME=value"). A child that crashes or takes more than so many
+// seconds answers nothing; while the machine is paused they stand still. On Linux it is a fork, so ask before
+// the program itself uses OpenMP. On Windows the child starts anew and runs the test up to this call, so do
+// little before it.
+std::vector<int> in_child(std::vector<std::string> environment, const std::function<std::vector<int>()>& ask,
+                          int seconds = 120);

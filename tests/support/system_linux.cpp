@@ -1,9 +1,12 @@
 #include <dlfcn.h>
 #include <elf.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <pthread.h>
 #include <sched.h>
+#include <signal.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -70,13 +73,13 @@ void on_stack_of(std::size_t bytes, void (*work)()) {
   pthread_attr_destroy(&small);
 }
 
-std::vector<int> in_child(std::vector<std::string> environment,
-                          const std::function<std::vector<int>()>& ask) {
+std::vector<int> in_child(std::vector<std::string> environment, const std::function<std::vector<int>()>& ask,
+                          int seconds) {
   int ends[2];
   if (pipe(ends) != 0) return {};
   const pid_t child = fork();
   if (child == 0) {
-    alarm(120);
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
     // Without these the thread sanitizer does not see how OpenMP's threads wait for each other.
     for (const char* kept : {"OMP_TOOL_LIBRARIES", "TSAN_OPTIONS"})
       if (const char* value = getenv(kept)) environment.push_back(std::string(kept) + "=" + value);
@@ -88,8 +91,11 @@ std::vector<int> in_child(std::vector<std::string> environment,
     _exit(write(ends[1], answers.data(), answers.size() * sizeof(int)) == bytes ? 0 : 1);
   }
   close(ends[1]);
+  pollfd end{ends[0], POLLIN, 0};
+  while (seconds > 0 && poll(&end, 1, 1000) == 0) --seconds;
+  if (seconds == 0) kill(child, SIGKILL);
   std::vector<int> answers(64);
-  const ssize_t bytes = read(ends[0], answers.data(), answers.size() * sizeof(int));
+  const ssize_t bytes = seconds > 0 ? read(ends[0], answers.data(), answers.size() * sizeof(int)) : 0;
   close(ends[0]);
   int status = 0;
   waitpid(child, &status, 0);

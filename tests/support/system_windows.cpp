@@ -42,7 +42,7 @@ std::string variable(const std::string& name) {
 }
 
 // Starts this program anew for one test. Whether it came to a good end in time.
-bool run_anew(const std::string& test, std::vector<std::string> environment) {
+bool run_anew(const std::string& test, std::vector<std::string> environment, int seconds) {
   for (const std::string kept : {"PATH", "SystemRoot", "TEMP", "TMP"})
     environment.push_back(kept + "=" + variable(kept));
   std::string block;
@@ -55,9 +55,9 @@ bool run_anew(const std::string& test, std::vector<std::string> environment) {
   PROCESS_INFORMATION child;
   if (!CreateProcessA(program, line.data(), nullptr, nullptr, TRUE, 0, block.data(), nullptr, &start, &child))
     return false;
+  while (seconds > 0 && WaitForSingleObject(child.hProcess, 1000) == WAIT_TIMEOUT) --seconds;
   DWORD status = 1;
-  if (WaitForSingleObject(child.hProcess, 120'000) == WAIT_OBJECT_0)
-    GetExitCodeProcess(child.hProcess, &status);
+  if (seconds > 0) GetExitCodeProcess(child.hProcess, &status);
   else TerminateProcess(child.hProcess, 1);
   CloseHandle(child.hThread), CloseHandle(child.hProcess);
   return status == 0;
@@ -130,8 +130,8 @@ void on_stack_of(std::size_t bytes, void (*work)()) {
 }
 
 // The child takes the same way as its parent, for its earlier calls get the same answers.
-std::vector<int> in_child(std::vector<std::string> environment,
-                          const std::function<std::vector<int>()>& ask) {
+std::vector<int> in_child(std::vector<std::string> environment, const std::function<std::vector<int>()>& ask,
+                          int seconds) {
   static const std::string inherited = variable("ANSWERS_FILE");
   static Answers known = inherited.empty() ? Answers{} : read(inherited);
   if (!inherited.empty()) {
@@ -149,7 +149,8 @@ std::vector<int> in_child(std::vector<std::string> environment,
   const std::string path = folder + ("answers" + std::to_string(GetCurrentProcessId()));
   write(path, known);
   environment.push_back("ANSWERS_FILE=" + path);
-  const bool ended = run_anew(test->test_suite_name() + std::string(".") + test->name(), environment);
+  const bool ended =
+      run_anew(test->test_suite_name() + std::string(".") + test->name(), environment, seconds);
   const Answers got = read(path);
   DeleteFileA(path.c_str());
   return known.emplace_back(ended && got.size() == 1 ? got[0] : std::vector<int>{});

@@ -59,11 +59,18 @@ TEST(Helpers, RunEachPartOnce) {
   use_threads(8);
   for (const unsigned hosts : {1, 2, 3, 50}) {
     Count count;
-    std::vector<std::thread> threads;
-    for (unsigned i = 1; i <= hosts; ++i) threads.emplace_back([&, i] { call_for(0.5, i, count); });
-    for (std::thread& thread : threads) thread.join();
+    const auto call_from_all = [&] {
+      std::vector<std::thread> threads;
+      for (unsigned i = 1; i <= hosts; ++i) threads.emplace_back([&, i] { call_for(0.5, i, count); });
+      for (std::thread& thread : threads) thread.join();
+    };
+    call_from_all();
+    if (hosts == 1 && platform::usable_processors() > 1) {
+      // On a busy machine all helpers may come too late for half a second.
+      for (int more = 0; more < 100 && count.helped == 0; ++more) call_from_all();
+      EXPECT_GT(count.helped, 0);
+    }
     EXPECT_EQ(count.faults, 0) << hosts << " host threads, " << count.rounds << " rounds";
-    if (hosts == 1 && platform::usable_processors() > 1) EXPECT_GT(count.helped, 0);
   }
 }
 

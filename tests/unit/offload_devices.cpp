@@ -17,6 +17,8 @@ using namespace coprocessor;
 using namespace offload;
 
 constexpr Handle first_handle = Handle{1} << 40, mib = 1 << 20;
+// Seconds. A busy machine holds everything up for some tenths, which must not look like a card's fault.
+constexpr double short_patience = 1.5;
 const char* const harmless_worker = "configure_device_threading_worker";
 
 Handle take(uint64_t bytes) {
@@ -120,7 +122,7 @@ TEST(Devices, LeaveNothingBehindWhenTheirStartFails) {
 TEST(Devices, AreLeftWhenOneHangsAtItsStart) {
   for (const char* call : {"HULEngineGetCount", "HULEngineGetInfo", "HULProcessCreateFromFile"})
     with_cards({.engines = 2, .fault_in = call, .fault = Fault::Hang}, 1, {}, [=] {
-      usual_patience = 0.05;
+      usual_patience = short_patience;
       EXPECT_FALSE(Frame("TEST")) << call;
       EXPECT_EQ(counters().faults, 1) << call;
       EXPECT_EQ(status, Failed) << call;
@@ -145,13 +147,13 @@ TEST(Devices, AreGivenUpWhenTheyAreLateAgainAndAgain) {
     std::string late_in;
     double seconds;
     int most;  // rounds of that card
-  } cases[] = {{"HULBufferWrite", 0.3, 6}, {"HULBufferRead", 0.3, 6}, {"HULPipelineRunFunction", 0.3, 6},
-               {harmless_worker, 0.3, 6},  {"HULEventWait", 60, 0},   {"HULBufferCreate", 60, 0}};
+  } cases[] = {{"HULBufferWrite", 1.1, 6}, {"HULBufferRead", 1.1, 6}, {"HULPipelineRunFunction", 1.1, 6},
+               {harmless_worker, 1.1, 6},  {"HULEventWait", 60, 0},   {"HULBufferCreate", 60, 0}};
   for (const auto& c : cases)
     with_cards({.engines = 2}, 1, {}, [&] {
       SCOPED_TRACE(c.late_in);
       start_cards();
-      usual_patience = 0.15;
+      usual_patience = short_patience;
       control().setup.late_in = c.late_in, control().setup.late_seconds = c.seconds;
       {
         const Frame call("TEST");
@@ -166,8 +168,8 @@ TEST(Devices, AreGivenUpWhenTheyAreLateAgainAndAgain) {
 
 TEST(Devices, AreForgivenInTheNextCall) {
   with_running_card({}, [] {
-    usual_patience = 0.15;
-    control().setup.late_in = "HULBufferCreate", control().setup.late_seconds = 0.3;
+    usual_patience = short_patience;
+    control().setup.late_in = "HULBufferCreate", control().setup.late_seconds = 1.1;
     for (int call = 0; call < 4; ++call) {
       const Frame frame("TEST");
       EXPECT_EQ(rounds(1), 10);
@@ -175,14 +177,14 @@ TEST(Devices, AreForgivenInTheNextCall) {
   });
 }
 
-// What passes while this process is stopped is no fault of the card.
+// What passes while this process is stopped is no fault of the card. It mostly waits for an answer then.
 TEST(Devices, AreNotLateWhileTheHostIsStopped) {
   with_running_card({}, [] {
-    usual_patience = 0.4;
-    control().setup.late_in = harmless_worker, control().setup.late_seconds = 0.1;
+    usual_patience = short_patience;
+    control().setup.late_in = "HULBufferWrite", control().setup.late_seconds = 0.1;
     const pid_t host = getpid();
     if (fork() == 0) {
-      for (int i = 0; i < 2; ++i) usleep(200000), kill(host, SIGSTOP), usleep(600000), kill(host, SIGCONT);
+      for (int i = 0; i < 3; ++i) usleep(200000), kill(host, SIGSTOP), usleep(1800000), kill(host, SIGCONT);
       _exit(0);
     }
     const Frame call("TEST");
@@ -195,7 +197,7 @@ TEST(Devices, AreLeftAloneWhenTheyCannotBeEnded) {
   alone(enabled(1), [] {
     control().setup = {.late_in = "HULProcessDestroy", .late_seconds = 1000};
     start_cards();
-    usual_patience = 0.1;
+    usual_patience = short_patience;
     control().setup.fault_in = harmless_worker, control().setup.fault = Fault::Hang;
     int64_t calls;
     {

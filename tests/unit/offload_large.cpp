@@ -1,6 +1,4 @@
 // The public factorizations at the orders from which they ask for cards.
-#include <unistd.h>
-
 #include "serv/services.hpp"
 #include "support/coprocessor.hpp"
 #include "support/dense.hpp"
@@ -123,8 +121,7 @@ TEST(OffloadedFactorizations, PackersFillOnlyTheirSlots) {
 template <class Test>
 void at_full_size(const char* worker, int n, Test test) {
   with_cards({.real_threads = 3}, 4, {}, [&] {
-    // The child's usual time, and the card's, are too short for this on a small, busy machine.
-    alarm(600);
+    // The card's usual time is too short for this on a small, busy machine.
     offload::usual_patience = 600;
     Matrix a = dense::random(n, n), x = dense::random(n, 1, 2), b(n, 1);
     int info = -99;

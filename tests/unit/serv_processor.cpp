@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 #include <omp.h>
 
-#include <algorithm>
+#include <set>
 
 #include "blas/blas.hpp"
 #include "serv/kernel/cores.hpp"
@@ -107,11 +107,17 @@ TEST(Processor, CoresByTheirIdentifiers) {
     return serv::visit_processors();
   };
   const serv::Cores single = visit(Cpu().vendor, 1, true), twins = visit(Cpu().vendor, 2, true);
-  if (single.logical < 2 || single.logical != omp_get_num_procs())
-    GTEST_SKIP() << "needs processors 0, 1 ...";
-  const int n = std::min(single.logical, 256);  // identifiers have 8 bits
+  if (single.logical < 2 || single.logical != omp_get_num_procs()) GTEST_SKIP() << "needs several processors";
+  // Any, as a container may give them. Identifiers have 8 bits.
+  std::set<int> numbers, pairs;
+  const auto note = [](void* numbers) {
+    static_cast<std::set<int>*>(numbers)->insert(current_processor() % 256);
+  };
+  platform::on_each_processor(note, &numbers);
+  for (const int number : numbers) pairs.insert(number / 2);
+  const int n = int(numbers.size());
   EXPECT_EQ(single.physical, n);
-  EXPECT_EQ(twins.physical, (n + 1) / 2);
+  EXPECT_EQ(twins.physical, int(pairs.size()));
   EXPECT_EQ(visit(Cpu::OtherVendor, 2, true).physical, n);
   EXPECT_EQ(visit(Cpu().vendor, 64, false).physical, n);
 }

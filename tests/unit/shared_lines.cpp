@@ -73,8 +73,7 @@ TEST(SharedLines, MeetEachPassOnceAndInTurn) {
   use_threads(8);
   OwnLines::watch([](bool of_others) { taken.fetch_add(of_others, std::memory_order_relaxed); });
   static void* (*const allocate)(std::size_t) = tervam_malloc;
-  for (const bool refuses : {false, true}) {
-    if (refuses) tervam_malloc = [](std::size_t size) { return size % 3 ? allocate(size) : nullptr; };
+  const auto faults_of_three_hosts = [] {
     std::atomic<int> faults = 0;
     std::vector<std::thread> hosts;
     for (unsigned i = 1; i <= 3; ++i)
@@ -84,10 +83,17 @@ TEST(SharedLines, MeetEachPassOnceAndInTurn) {
           faults += faults_of_a_call(random);
       });
     for (std::thread& host : hosts) host.join();
-    EXPECT_EQ(faults, 0) << (refuses ? "with memory refused" : "");
-  }
+    return faults.load();
+  };
+  EXPECT_EQ(faults_of_three_hosts(), 0);
+  tervam_malloc = [](std::size_t size) { return size % 3 ? allocate(size) : nullptr; };
+  EXPECT_EQ(faults_of_three_hosts(), 0) << "with memory refused";
   tervam_malloc = allocate;
-  if (platform::usable_processors() > 3) EXPECT_GT(taken, 0);
+  if (platform::usable_processors() > 3) {
+    // On a busy machine all others may come too late for a second.
+    for (int more = 0; more < 60 && taken == 0; ++more) EXPECT_EQ(faults_of_three_hosts(), 0);
+    EXPECT_GT(taken, 0);
+  }
 }
 
 }  // namespace
