@@ -40,6 +40,7 @@ static const Family family{"blas", {
     ROUTINE(dsyr2k, letter('U'), letter('T'), size(n), size(50), real(1.5), matrix(50, n), ld(50), matrix(50, n), ld(50), real(0.5), matrix(n, n), ld(n)),
     ROUTINE(dtrmm, letter('R'), letter('U'), letter('N'), letter('N'), size(n), size(n), real(1.5), matrix(n, n), ld(n), matrix(n, n), ld(n)),
     ROUTINE(dtrsm, letter('L'), letter('L'), letter('N'), letter('N'), size(n), size(n), real(1.5), matrix(n, n), ld(n), matrix(n, n), ld(n)),
+    ROUTINE(dtrsm, letter('R'), letter('U'), letter('N'), letter('N'), size(n), size(n), real(1.5), matrix(n, n), ld(n), matrix(n, n), ld(n)),
     ROUTINE(dgemv, letter('N'), size(3 * n), size(n), real(1.5), matrix(3 * n, n), ld(3 * n), vector(n), number(1), real(0.5), vector(3 * n), number(1)),
     ROUTINE(dgemv, letter('T'), size(100 * n), size(20), real(1.5), matrix(100 * n, 20), ld(100 * n), vector(100 * n), number(1), real(0.5), vector(20), number(1)),
     ROUTINE(dsymv, letter('L'), size(3 * n), real(1.5), matrix(3 * n, 3 * n), ld(3 * n), vector(3 * n), number(1), real(0.5), vector(3 * n), number(1)),

@@ -15,6 +15,11 @@ Span QueuedPanels::columns(idx panel) const {
 }
 
 Tasks::Claim QueuedPanels::claim(Team team, PanelTask& task) {
+  // What belongs to a part that has no thread is left to the end, where everybody waits for it. So as soon as
+  // the parts have had the time to begin, the panels belong to those that did.
+  idx& owners = queue().nthreads;
+  begun_ = max(begun_, team.rank + 1);
+  if (queue().front > 1) owners = begun_;
   bool more = false;
   const auto ask_for = [&](idx owner) {
     const idx kind = dag1d_task_commit_assign(owner, queue(), task);
@@ -22,8 +27,8 @@ Tasks::Claim QueuedPanels::claim(Team team, PanelTask& task) {
     return kind > PanelTask::Wait;
   };
   if (ask_for(team.rank)) return Tasks::Claimed;
-  for (idx i = 0; i < team.size; ++i)
-    if (ask_for((queue().front + i) % team.size)) return Tasks::Claimed;
+  for (idx i = 0; i < owners; ++i)
+    if (ask_for((queue().front + i) % owners)) return Tasks::Claimed;
   return more ? Tasks::NotYet : Tasks::None;
 }
 

@@ -91,6 +91,7 @@ class QueuedPanels {
   const Panels panels_;
   const idx factored_, count_;  // panels
   const Scratch<idx> memory_;
+  idx begun_ = 0;  // parts
   Tasks tasks_;
 };
 

@@ -2,6 +2,7 @@
 // registers. Every element takes its terms one after the other, so neither W nor H shows in a result.
 #pragma once
 
+#include "blas/kernel/common/gemm/in_passes.hpp"
 #include "blas/kernel/common/gemm/tile.hpp"
 #include "blas/kernel/common/level3/tri_layouts.hpp"
 #include "blas/kernel/common/level3/tri_unblocked.hpp"
@@ -176,12 +177,38 @@ template <int H, bool left, Pivot pivot>
 // From position 0 towards the diagonal, then times its reciprocal or divided by it. The last positions, those
 // of the corner, are not packed.
 template <bool left, bool divide>
-void solve_packed(const Block& t, idx corner, const Work& work) {
+void solve_sides(const Block& t, idx corner, const Work& work) {
   constexpr Pivot stored = divide ? Pivot::divisor : Pivot::reciprocal;
   in_strips<tile_width(Set::fused), 2 * W>(t.count, work, [&]<int H>(idx first, idx end) {
     const auto tiles = t.unit ? solve_tiles<H, left, Pivot::unit> : solve_tiles<H, left, stored>;
     tiles(t, corner, first, end, work.packed, work.panel);
   });
+}
+
+// The leaf as lines that other threads may take: its right-hand sides. All read the same packed triangle.
+template <bool left, bool divide>
+struct SharedLeaf {
+  static constexpr idx width = tile_width(true);
+
+  const Block& t;
+  const idx corner;
+  double* const packed;
+
+  Passes passes() const {
+    return {t.count, width, 1, multiplications(), 8 * std::uint64_t(t.order + W) * width};
+  }
+  double multiplications() const { return double(t.order) * double(t.order) / 2 * double(t.count); }
+  void multiply_lines(idx, Span sides, bool, double* panel) const {
+    solve_sides<left, divide>(t.sides(sides.from, sides.n), corner, {packed, panel, width});
+  }
+};
+
+template <bool left, bool divide>
+void solve_packed(const Block& t, idx corner, const Work& work) {
+  const SharedLeaf<left, divide> leaf{t, corner, work.packed};
+  const bool shared = work.width >= leaf.width && leaf.multiplications() >= OwnLines::least();
+  if (shared) InPasses(leaf, leaf.passes()).multiply_all(work.panel);
+  else solve_sides<left, divide>(t, corner, work);
 }
 
 // --- products ---
