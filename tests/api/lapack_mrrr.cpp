@@ -125,7 +125,10 @@ TEST(InverseIteration, CopesWithShiftsThatAreTooGoodAndWithSmallNorms) {
         Tridiagonal(Values(4), {2.1e25, 1.2e13, 7.1e-25}),
         Tridiagonal({1, 1, 1, 0}, {1, 8.1953555724805149e-10, 1}),
         Tridiagonal({tiny, tiny}, {5.55e-16 * tiny}), Tridiagonal({0, -8e76, 0}, {8e-44, 4e-44}),
-        Tridiagonal({0, -1e154, 0}, {1, 0.5})})
+        Tridiagonal({0, -1e154, 0}, {1, 0.5}),
+        // Beside the second block dstebz takes the first for zero, and the third for one value.
+        Tridiagonal({2e-69, -2e-69, -7e129, 1e130, 4e-49, -4e-49, 7e-49},
+                    {8e-70, 0, 1e130, 0, 7e-49, 7e-49})})
     for (const double abstol : {0., 0x1p-1021}) {
       SCOPED_TRACE(testing::PrintToString(t.e));
       const Found f = bisect(t, {}, 'B', abstol);

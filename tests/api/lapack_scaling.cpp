@@ -153,6 +153,15 @@ TEST(Scaling, MakesSmallEigenvaluesAccurateAndSpoilsNothing) {
           }
 }
 
+// Their errors are moderate, and only those of a few eigenvalues.
+TEST(Scaling, SpoilsNoFrankMatrixWithoutVectors) {
+  for (const int n : {40, 60, 80}) {
+    const Matrix frank = made_of(n, n, [=](int i, int j) { return i <= j + 1 ? n - std::max(i, j) : 0; });
+    for (const char balanc : {'\0', 'B'})
+      expect_values_of(frank, Solution(frank, identity(n), false, balanc, "NN").w);
+  }
+}
+
 TEST(Scaling, WithoutMemoryTheCallSaysWhatItCannotTell) {
   const Matrix a = companion(graded_roots(false, 1));
   for (const bool pencil : {false, true})

@@ -130,7 +130,7 @@ TEST(Divide, TheSmallBlocksOfTheCompactFormHoldTheirVectors) {
 
 TEST(Divide, BothFormsTakeSmallLeavesAndAnExtraColumn) {
   use_threads(2);
-  for (const int n : {3, 4, 9, 160})
+  for (const int n : {3, 4, 9, 317})
     for (const int sqre : {0, 1})
       for (const auto& [name, b] : cases(n, sqre)) {
         SCOPED_TRACE(testing::Message() << name << ", order " << n << " + " << sqre);

@@ -1,3 +1,5 @@
+#include <bit>
+
 #include "support/lapack_routines.hpp"
 
 using namespace lapack_call;
@@ -31,10 +33,13 @@ static Argument sorted_halves(int n) {
 static Argument poles(long n) {
   return vector(n).filled([](long i, long) { return i; });
 }
+// The merges above leaves of so many rows, one on the other.
+static long levels(long n, long leaf) { return n > leaf ? std::bit_width(std::size_t(n / (leaf + 1))) : 0; }
 // clang-format off
 #define BOTH (2 * n + 1)
 // A compact form with leaves of 3 rows; dlalsa gets one whose merges deflated all but one value.
-#define FORM(k, givptr) vectors(n, 3), ld(n), vectors(n, 4), k, matrix(n, 6), matrix(n, 12), vectors(n, 6), matrix(n, 12), givptr, pivots(12 * n), ld(n), pivots(6 * n).filled(1), vectors(n, 12), vectors(n, 1), vectors(n, 1)
+#define LEVELS levels(n, 3)
+#define FORM(k, givptr) vectors(n, 3), ld(n), vectors(n, 4), k, matrix(n, LEVELS), matrix(n, 2 * LEVELS), vectors(n, LEVELS), matrix(n, 2 * LEVELS), givptr, pivots(2 * LEVELS * n), ld(n), pivots(LEVELS * n).filled(1), vectors(n, 2 * LEVELS), vectors(n, 1), vectors(n, 1)
 #define MINIMA real(1), real(1), real(1), real(1), real(1), real(1)
 
 static const Family family{"svd", {
@@ -61,7 +66,7 @@ static const Family family{"svd", {
     ROUTINE(dlasd6, size(1), half(n), half(n), size(0), spread(BOTH), vector(BOTH), vector(BOTH), real(1), real(2), sorted_halves(n), pivots(BOTH), number(0), pivots(2 * BOTH), ld(BOTH), matrix(BOTH, 2), ld(BOTH), matrix(BOTH, 2), vector(BOTH), matrix(BOTH, 2), vector(BOTH), number(0), real(0), real(0), scratch(4 * BOTH), iscratch(3 * BOTH), info).orders(1),
     ROUTINE(dlasd7, size(1), half(n), half(n), size(0), number(0), spread(BOTH), vector(BOTH), scratch(BOTH), vector(BOTH), scratch(BOTH), vector(BOTH), scratch(BOTH), real(1), real(2), vector(BOTH), iscratch(BOTH), iscratch(BOTH), sorted_halves(n).destroyed(), pivots(BOTH), number(0), pivots(2 * BOTH), ld(BOTH), matrix(BOTH, 2), ld(BOTH), real(0), real(0), info).orders(1),
     ROUTINE(dlasd8, size(0), half(n), vector(n), vector(n), vector(n), vector(n), vector(n), vector(n), ld(n), poles(n), scratch(3 * n), info).orders(1),
-    ROUTINE(dlalsd, option('L'), number(3).refusing(2).out_of_turn(), size(n), half(2), spread(n), beside(n).destroyed(), matrix(n, 2), ld(n), real(-1), number(0), scratch(65 * n + 16), iscratch(29 * n), info),
+    ROUTINE(dlalsd, option('L'), number(3).refusing(2).out_of_turn(), size(n), half(2), spread(n), beside(n).destroyed(), matrix(n, 2), ld(n), real(-1), number(0), scratch(n * (17 + 8 * LEVELS) + 16), iscratch(n * (11 + 3 * LEVELS)), info),
     ROUTINE(dlalsa, size(0), number(3).refusing(2), size(n), half(2), matrix(n, 2), ld(n), matrix(n, 2), ld(n), FORM(pivots(n).filled(1), pivots(n).filled(0)), scratch(n), iscratch(3 * n), info).orders(3),
     ROUTINE(dlals0, size(1).out_of_turn(), half(n).out_of_turn(), half(n).out_of_turn(), size(0).out_of_turn(), half(2), matrix(BOTH, 2), ld(BOTH), matrix(BOTH, 2), ld(BOTH), pivots(BOTH), size(1), pivots(2 * BOTH).filled([](long i, long) { return i == 0 ? 1 : 2; }), ld(BOTH), matrix(BOTH, 2), ld(BOTH), matrix(BOTH, 2), vector(BOTH), matrix(BOTH, 2), vector(BOTH), half(2), real(1), real(0), scratch(2), info).orders(1),
 
@@ -73,7 +78,7 @@ static const Family family{"svd", {
     ROUTINE(dgesvd, letter('S'), letter('A'), size(2 * n), size(n), general(2 * n, n).destroyed(), ld(2 * n), vector(n), vectors(2 * n, n), ld(2 * n), vectors(n, n), ld(n), work, least(5 * n).out_of_turn(), info),
     ROUTINE(dgesdd, letter('S'), size(n), size(2 * n), general(n, 2 * n).destroyed(), ld(n), vector(n), vectors(n, n), ld(n), vectors(n, 2 * n), ld(n), work, least(4 * n * n + 7 * n), iscratch(8 * n), info),
     ROUTINE(dgelss, size(n), size(2 * n), size(2), general(n, 2 * n).destroyed(), ld(n), matrix(2 * n, 2), ld(2 * n), vector(n), real(-1), number(0), work, least(5 * n), info),
-    ROUTINE(dgelsd, size(n), size(n), size(2), general(n, n).destroyed(), ld(n), matrix(n, 2), ld(n), vector(n), real(-1), number(0), work, length(n * (n > 100 ? 88 : 64) + 676), iscratch(20 * n + 11), info),
+    ROUTINE(dgelsd, size(n), size(n), size(2), general(n, n).destroyed(), ld(n), matrix(n, 2), ld(n), vector(n), real(-1), number(0), work, length(n * (64 + 8 * levels(n, 25)) + 676), iscratch(n * (11 + 3 * levels(n, 25))), info),
     ROUTINE(dgsvj0, letter('A'), size(n), size(n), general(n, n), ld(n), vector(n).filled(1), lengths_of_general(n), size(n), matrix(n, n), ld(n), real(0x1p-53), real(0x1p-1022), positive(1e-14), size(30), scratch(n), fixed_length(n), info).orders(0, 40),
     ROUTINE(dgsvj1, letter('V'), size(n), size(n), size(n / 2), general(n, n), ld(n), vector(n).filled(1), lengths_of_general(n), size(0), matrix(n, n), ld(n), real(0x1p-53), real(0x1p-1022), positive(1e-14), size(1), scratch(n), fixed_length(n), info).orders(0, 40),
     ROUTINE(dgesvj, letter('U'), letter('U'), letter('V'), size(n), size(n), general(n, n), ld(n), vector(n), size(0), matrix(n, n), ld(n), scratch(std::max(6, 2 * n)), fixed_length(std::max(6, 2 * n)), info).orders(0, 70),

@@ -33,21 +33,27 @@ struct Equation {
   double sigma = 0, tau = 0;
   Sum psi{}, phi{};
   double w = 0, error = 0;  // the function at sigma, and a bound of its rounding error in units of eps
+  idx origin = 0;
+  double farthest = 0;  // the largest tau since delta was formed
 
   double q(idx j) const { return delta(j) * sum(j); }
   double term(idx j) const { return square(z(j)) / q(j); }
   bool converged() const { return abs(w) <= eps * error; }
 
-  void place(idx origin, double offset) {
-    const double pole = d(origin);
+  void place(idx nearer_pole, double offset) {
+    const double pole = d(nearer_pole);
+    origin = nearer_pole, farthest = abs(offset);
     sigma = pole + offset, tau = offset;
     for (idx j = 1; j <= n; ++j) {
       const double here = d(j);
       delta(j) = (here - pole) - offset, sum(j) = (here + pole) + offset;
     }
   }
+  // Beside a much smaller tau, rounding errors as large as those of the first would be left in delta.
   void advance(double eta) {
     sigma += eta, tau += eta;
+    farthest = farthest > abs(tau) ? farthest : abs(tau);
+    if (abs(tau) < 0x1p-12 * farthest) return place(origin, tau);
     for (idx j = 1; j <= n; ++j) delta(j) -= eta, sum(j) += eta;
   }
 

@@ -72,7 +72,7 @@ struct InverseIteration {
   CArray d, e;
   DArray work;
   Array<idx> pivots, seed;
-  double norm = row_sums();
+  double least_norm, norm = max(row_sums(), least_norm);
 
   double row_sums() const {
     double largest = 0;
@@ -199,11 +199,17 @@ Info dstein(idx n, CArray d, CArray e, idx m, CArray w, Array<const idx> iblock,
   if (Info bad = first_wrong("DSTEIN", {{m > 0 && iblock(1) < 1, 6}})) return bad;  // a failure of dstebz
 
   idx seed[]{1, 1, 1, 1}, failures = 0;
+  // dstebz takes no pivot below this and knows no eigenvalue better, as if every block were that large.
+  // Beside entries of 1e100, those of a tiny block can all be the same to it, and only count as close if this
+  // is known.
+  const double largest = n > 1 ? min(fabs(e(blas::idamax(n - 1, e))), 0x1p500) : 0;
+  const double least_norm = safe_minimum * max(1., largest * largest) / ulp;
   xdlaset('A', n, m, 0, 0, z);
   for (idx j = 1; j <= m;) {
     const idx number = iblock(j), start = j;
     const idx first = number == 1 ? 1 : isplit(number - 1) + 1;
-    const InverseIteration block{isplit(number) - first + 1, d.from(first), e.from(first), work, iwork, seed};
+    const InverseIteration block{
+        isplit(number) - first + 1, d.from(first), e.from(first), work, iwork, seed, least_norm};
     double previous = 0;
     for (idx cluster = j; j <= m && iblock(j) == number; ++j) {
       // Equal shifts would give the same vector.

@@ -74,9 +74,8 @@ struct Eigenproblem {
   }
 
   // The eigenvalues and vectors of the balanced matrix.
-  Info solve(idx ilo, idx ihi, const Unscaled& unscaled, DArray work, idx lwork) const {
+  Info solve(idx ilo, idx ihi, DArray work, idx lwork) const {
     ao_dgehrd(n, ilo, ihi, a, work, work.from(n + 1), lwork - n);
-    unscaled.keep_reduced(a, work);
     if (vectors()) {
       dlacpy('L', n, n, a, schur_vectors());
       if (const Info bad = ao_dorghr(n, ilo, ihi, schur_vectors(), work, work.from(n + 1), lwork - n))
@@ -133,7 +132,7 @@ Info dgeev(char jobvl, char jobvr, idx n, DMat a, DArray wr, DArray wi, DMat vl,
   for (const char balanc : {'B', 'P'}) {  // without scaling only where it does harm
     balance(balanc, n, a, ilo, ihi, work, true);
     const Unscaled unscaled = problem.unscaled(balanc, ilo, ihi, work);
-    failed = problem.solve(ilo, ihi, unscaled, work.from(n + 1), lwork - n);
+    failed = problem.solve(ilo, ihi, work.from(n + 1), lwork - n);
     if (!failed) failed = reported("DGEEV ", problem.finish(balanc, ilo, ihi, work, unscaled));
     if (failed != spoiled) break;
     unscaled.restore(a);
@@ -167,7 +166,7 @@ Info dgeevx(char balanc, char jobvl, char jobvr, char sense, idx n, DMat a, DArr
     abnrm = dlange('1', n, n, a, nullptr);
     range.undo(1, &abnrm);
     const Unscaled unscaled = problem.unscaled(job, ilo, ihi, scale);
-    failed = problem.solve(ilo, ihi, unscaled, work, lwork);
+    failed = problem.solve(ilo, ihi, work, lwork);
     if (idx found; !failed && !is(sense, 'N')) {
       dtrsna(sense, 'A', nullptr, n, a, vl, vr, rconde, rcondv, n, found, {work.p, n}, iwork);
       if (separations) range.undo(n, rcondv);

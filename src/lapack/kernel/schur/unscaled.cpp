@@ -36,19 +36,18 @@ Unscaled::Unscaled(bool vectors, Pencil before, Pencil balanced, Balancing balan
   if (!doubtful_ || !source.a.p) return;
 
   const bool pencil = balanced.b.p;
-  if (!memory_.emplace((pencil || !vectors ? 2 : 1) * n * n + n) || !*memory_) return;
+  if (!memory_.emplace((pencil ? 2 : 1) * n * n) || !*memory_) return;
   a = {memory_->get(), n};
   if (pencil) b = a.from(1, n + 1);
-  else if (!vectors) reduced = a.from(1, n + 1);
   for (const auto& [from, to] : {std::pair(source.a, a), std::pair(source.b, b)}) {
     if (!from.p) continue;
     xdlacpy('A', n, n, from, to);
     if (!vectors) scale_back(to);
   }
   const auto norm = [&](CMat x) { return x.p ? dlange('F', n, n, x, nullptr) : 0; };
-  a_norm = norm(a), b_norm = norm(b), balanced_a_norm = norm(balanced.a);
+  a_norm = norm(a), b_norm = norm(b);
   // An error of the balanced pencil grows by 1 / l, and its vector may shrink by r.
-  growth_ = balanced_a_norm / (least * a_norm);
+  growth_ = norm(balanced.a) / (least * a_norm);
   if (pencil) growth_ = max(growth_, norm(balanced.b) / (least * b_norm));
   doubtful_ = growth_ > harmless;
 }
@@ -62,12 +61,6 @@ void Unscaled::scale_back(DMat x) const {
   const auto interchange = [&](idx j) { blas::xdswap(n, x.down(1, j), x.down(1, idx(right(j)))); };
   for (idx j = ilo - 1; j >= 1; --j) interchange(j);
   for (idx j = ihi + 1; j <= n; ++j) interchange(j);
-}
-
-void Unscaled::keep_reduced(CMat balanced, CArray tau) const {
-  if (!reduced.p) return;
-  xdlacpy('A', n, n, balanced, reduced);
-  std::copy_n(tau.p, n - 1, &reduced(1, n + 1));
 }
 
 void Unscaled::restore(DMat to_a, DMat to_b) const {

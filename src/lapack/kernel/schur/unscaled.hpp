@@ -46,14 +46,11 @@ class Unscaled {
   // Gives the pencil back to the driver.
   void restore(DMat to_a, DMat to_b = {}) const;
 
-  // What `check` needs of a single matrix: how dgehrd leaves it.
-  void keep_reduced(CMat balanced, CArray tau) const;
-
   // Without memory A is null.
   const idx n;
   const Balancing balancing;
-  DMat a{}, b{}, reduced{};
-  double a_norm = 0, b_norm = 0, balanced_a_norm = 0;
+  DMat a{}, b{};
+  double a_norm = 0, b_norm = 0;
 
  private:
   void scale_back(DMat x) const;
