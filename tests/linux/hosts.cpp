@@ -277,6 +277,27 @@ TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
   }
 }
 
+// The thread that starts the OpenMP runtime holds a lock in it, which in a forked process nobody gives back.
+TEST(HostWithThreads, ForksDuringItsFirstCall) {
+  const auto fork_in = [](useconds_t time) {
+    return in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, [=] {
+      std::thread(multiply).detach();
+      usleep(time);
+      const pid_t child = fork();
+      if (child == 0) {
+        alarm(20);
+        multiply();
+        _exit(7);
+      }
+      int status;
+      waitpid(child, &status, 0);
+      return Answers{WIFEXITED(status), WEXITSTATUS(status)};
+    });
+  };
+  for (useconds_t time = 0; time < 3000; time += 100)
+    ASSERT_EQ(fork_in(time), (Answers{1, 7})) << "after " << time << " microseconds";
+}
+
 void take_norm() {
   constexpr idx m = 8, n = 128;
   static constexpr double a[m * n]{};

@@ -71,9 +71,11 @@ void join() {
   call_at_thread_end(leave);
 }
 
-// No thread is left but this one, and the runtime starts anew.
+// No thread is left but this one, and the runtime starts anew. Not if another thread was just starting it:
+// that holds a lock in it for ever, so here nobody may ask it anything.
 __attribute__((constructor)) void forget_guests_after_fork() {
   call_in_forked_processes([] {
+    if (!started && !meeting.try_lock()) all_are_ending = true;
     meeting = Mutex();
     guests = self = nullptr;
     started = false;
