@@ -129,10 +129,12 @@ bool introduce() {
   return !late;
 }
 
-bool others_ask() {
+// Whether the runtime is starting or meeting a thread; with `calls` also whether anybody else is in a call.
+bool others_ask(bool calls) {
   if (!meeting.try_lock()) return true;
   bool found = false;
-  for (const Guest* guest = guests; guest; guest = guest->next) found |= guest != self && guest->asks;
+  for (const Guest* guest = guests; calls && guest; guest = guest->next)
+    found |= guest != self && guest->asks;
   meeting.unlock();
   return found;
 }
@@ -158,11 +160,12 @@ bool thread_is_ending() {
 }
 
 // Threads set their marks without a fence, which would cost each question 5 ns. So the first look comes after
-// a moment, when all marks can be seen.
+// a moment, when all marks can be seen. The runtime must not end while it starts, which takes long on a busy
+// machine. A call that has not ended after 0.1 s is deep in its region, and an exit doesn't mind that.
 void end_threads() {
   all_are_ending = true;
   sleep(1e-5);
-  for (int i = 0; i < 1000 && others_ask(); ++i) sleep(1e-3);
+  for (int i = 0; i < 1000 && others_ask(i < 100); ++i) sleep(1e-3);
 }
 
 Openmp::Openmp() : former_(self && self->asks.load(std::memory_order_relaxed)) {
