@@ -160,12 +160,8 @@ Info dgelss(idx m, idx n, idx nrhs, DMat a, DMat b, DArray s, double rcond, idx&
   if (Info bad = first_wrong(p.name, {{lwork != -1 && lwork < least, 12}})) return bad;
   if (lwork == -1) return 0;
   if (k == 0) return rank = 0;
-  // The least length leaves out what a wide matrix needs to be factored first.
-  const idx to_factor = far && !p.shape.tall ? idx(p.room_to_factor()) : 0;
-  const Scratch<double> own(lwork < to_factor ? to_factor : 0);
-  const Info info =
-      p.solve(far && (lwork >= to_factor || own), own ? Work{own.get(), to_factor} : Work{work, lwork},
-              [&](const Reduced& reduced) { return by_qr_iteration(p, reduced); });
+  const Info info = p.solve(far && (p.shape.tall || lwork >= p.room_to_factor()), {work, lwork},
+                            [&](const Reduced& reduced) { return by_qr_iteration(p, reduced); });
   work(1) = best;
   return info;
 }
