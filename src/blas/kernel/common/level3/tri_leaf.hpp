@@ -54,6 +54,20 @@ void multiply_leaf(const Block& t, double alpha, const Work&) {
 
 // --- the sets with groups. Without work memory a leaf goes unblocked. ---
 
+// Columns that fill no group differ from the others only in that the diagonal divides them, if they come from
+// the left with A. A strip takes hardly longer with them, and alone they take as long as a whole one. So they
+// join the last strip, or if that is full, its last vector. Returns how many columns these have, 0 for none:
+// one or two columns are as fast alone as with a strip of their own.
+template <class Facts>
+INLINE idx joined_by_rest(const Block& t, const Work& work) {
+  const idx rest = t.count % Facts::group, count = t.count - rest;
+  const bool sums_alike = !Facts::sums_apart && t.left && !t.transposed && t.order >= Facts::group &&
+                          (t.rising || t.order % Facts::group == 0);
+  if (rest == 0 || !sums_alike) return 0;
+  const idx last = count % min(tile_width(Set::fused), work.width);
+  return last > 0 || rest < 3 ? last : min(count, W);
+}
+
 template <class Facts>
   requires(Facts::packs)
 void solve_leaf(const Block& t, const Work& work) {
@@ -61,7 +75,8 @@ void solve_leaf(const Block& t, const Work& work) {
   if (!work || (subnormal && Facts::subnormal == Subnormal::unblocked_leaf)) return solve_unblocked(t, true);
   const idx count = round_down(t.count, Facts::group), corner = t.left ? t.order % Facts::group : 0;
   const idx order = t.order - corner;
-  const Block groups = t.sides(0, count);
+  const idx joined = subnormal ? 0 : joined_by_rest<Facts>(t, work);
+  const Block groups = t.sides(0, count - joined);
   // The rows left over on the right have one chain each, which waits for every term. A tile has W of them.
   const bool rest_packed = !Facts::sums_apart && !t.left && towards_diagonal<Job::solve>(t);
   const Pivot pivot = pivot_of(t, count > 0 ? subnormal : Facts::divides_right);
@@ -80,6 +95,7 @@ void solve_leaf(const Block& t, const Work& work) {
     solve_unblocked(groups.positions(order, corner), true);
   }
   if (count == t.count) return;
+  if (joined > 0) return solve_filled(t.sides(groups.count, t.count - groups.count), corner, work);
   const Block rest = t.sides(count, t.count - count);
   if (!rest_packed) return solve_unblocked(rest, Facts::divides_right);
   if (Facts::divides_right && pivot == Pivot::reciprocal) pack_diagonal(t, Pivot::divisor, work.packed);

@@ -64,7 +64,7 @@ struct PairRules {
   }
 };
 
-// AVX and later: tiles take whole groups of a leaf, the unblocked routines what is left over.
+// AVX and later: tiles take whole groups of a leaf. What is left over has the sums of the unblocked routines.
 struct TileRules {
   static constexpr bool packs = true;
   static constexpr idx order_on_stack = 32;  // larger leaves take work memory

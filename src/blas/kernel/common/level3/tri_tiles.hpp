@@ -35,8 +35,8 @@ template <bool in, int H>
 }
 
 // The tile from position s and right-hand side r, out of B into registers or back. One that hangs over the
-// edge goes through `rows`.
-template <bool in, bool left, int H>
+// edge goes through `rows`. `filled`: the last column of B stands in for those that are missing.
+template <bool in, bool left, bool filled = false, int H>
 INLINE void move(const Block& t, idx s, idx r, double* rows, Tile<H, W>& x) {
   const auto move_one = [](V<W>& v, double* p) {
     if (in) v = load<W>(p);
@@ -60,7 +60,10 @@ INLINE void move(const Block& t, idx s, idx r, double* rows, Tile<H, W>& x) {
       unrolled<H / W, 1>([&](int h, int) {
         V<W> v[W];
         const auto columns = [&] {
-          for (int i = 0; i < W; ++i, column += t.b.column) move_one(v[i], column);
+          for (int i = 0; i < W; ++i) {
+            move_one(v[i], column);
+            if (!filled || r + h * W + i + 1 < t.count) column += t.b.column;
+          }
         };
         if (in) {
           columns();
@@ -137,13 +140,14 @@ template <int H>
 }
 
 // The n positions from s. Their terms are subtracted one by one, or summed apart and subtracted as one.
-template <int H, bool left, Pivot pivot, class View>
+// `filled`: the last vector has right-hand sides that fill no group, and the diagonal divides them.
+template <int H, bool left, Pivot pivot, bool filled, class View>
 INLINE void solve_tile(const Block& t, idx s, idx n, idx r, View a, double* panel) {
   constexpr bool apart = TriFacts::sums_apart;
   const auto factor = [](auto term) { return apart ? term : -term; };
   double* const rows = panel + s * H;
   Tile<H, W> x, b;
-  move<true, left>(t, s, r, rows, apart ? b : x);
+  move<true, left, filled>(t, s, r, rows, apart ? b : x);
   if constexpr (apart) x = {};
   take_terms(x, panel, 0, s - a.near, 1, [=](int u, idx q) { return factor(a.before(u, q)); });
   if constexpr (View::near > 0)
@@ -152,26 +156,37 @@ INLINE void solve_tile(const Block& t, idx s, idx n, idx r, View a, double* pane
     if (v >= n) return;
     V<W>& solved = x.sum[v][h];
     if (apart) solved = b.sum[v][h] - solved;
-    if (pivot != Pivot::unit)
+    if (filled && pivot == Pivot::reciprocal && h == H / W - 1) solved = solved / t.a(s + v, s + v);
+    else if (pivot != Pivot::unit)
       solved = pivot == Pivot::divisor ? solved / a.inside(v, v) : solved * a.inside(v, v);
     store<W>(rows + v * H + h * W, solved);
     if (v + 1 == n) return;
     for (int u = v + 1; u < W; ++u) x.sum[u][h] = madd(splat<W>(factor(a.inside(u, v))), solved, x.sum[u][h]);
   });
-  move<false, left>(t, s, r, rows, x);
+  move<false, left, filled>(t, s, r, rows, x);
 }
 
-template <int H, bool left, Pivot pivot>
+template <int H, bool left, Pivot pivot, bool filled = false>
 [[gnu::noinline]] void solve_tiles(const Block& __restrict t, idx corner, idx first, idx end,
                                    const double* packed, double* panel) {
   constexpr bool cornered = left && TriFacts::packs;
   for (idx r = first; r < end; r += H) {
     SolveForm<pivot == Pivot::unit>::template each_tile<cornered>(
         packed, t.order - corner,
-        [&](idx s, idx n, auto a) INLINED { solve_tile<H, left, pivot>(t, s, n, r, a, panel); });
+        [&](idx s, idx n, auto a) INLINED { solve_tile<H, left, pivot, filled>(t, s, n, r, a, panel); });
     if constexpr (cornered)
       if (corner > 0) solve_corner<H>(t, t.order - corner, r, panel);
   }
+}
+
+// A strip from the left, of two or three vectors. The right-hand sides of the last one fill no group.
+INLINE void solve_filled(const Block& t, idx corner, const Work& work) {
+  const auto strip = [&]<int H>(Width<H>) INLINED {
+    const auto tiles =
+        t.unit ? solve_tiles<H, true, Pivot::unit, true> : solve_tiles<H, true, Pivot::reciprocal, true>;
+    tiles(t, corner, 0, t.count, work.packed, work.panel);
+  };
+  t.count > 2 * W ? strip(Width<3 * W>{}) : strip(Width<2 * W>{});
 }
 
 // From position 0 towards the diagonal, then times its reciprocal or divided by it. The last positions, those
