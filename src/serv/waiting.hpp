@@ -31,8 +31,9 @@ class Bell {
  public:
   // Turns of spinning. One that sleeps earlier than after a millisecond moves to another core, and its data
   // with it: the band reduction then takes twice as long. Where there is nothing more to do but to wait for
-  // threads that may have lost their processors, they had better get this one soon.
-  static constexpr int Usual = 40000, Short = 4000;
+  // threads that may have lost their processors, they had better get this one soon. Not before the parts of
+  // a call have had the time to end one after the other: solves of order 500 would take 4 % longer.
+  static constexpr int Usual = 40000, Short = 10000;
 
   template <class Ready>
   void wait(Ready ready) {

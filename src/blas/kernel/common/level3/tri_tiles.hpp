@@ -201,9 +201,10 @@ void solve_sides(const Block& t, idx corner, const Work& work) {
 }
 
 // The leaf as lines that other threads may take: its right-hand sides. All read the same packed triangle.
+// They are cut where strips end: narrower strips take longer, and can give a NaN the other sign.
 template <bool left, bool divide>
 struct SharedLeaf {
-  static constexpr idx width = tile_width(true);
+  static constexpr idx width = tile_width(Set::fused);
 
   const Block& t;
   const idx corner;
