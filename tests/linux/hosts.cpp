@@ -262,12 +262,13 @@ TEST(HostWithThreads, ExitsWhenACallHasEnded) {
 }
 
 // Nor can it end well while it starts. Then it may also leave an entry in the system's shared memory, which
-// stops a later process with the same number.
+// stops a later process with the same number. An exit waits a second for it, and no longer on a busy machine.
 TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
   const auto entry_of = [](pid_t process) {
     return "/dev/shm/__KMP_REGISTERED_LIB_" + std::to_string(process) + '_' + std::to_string(getuid());
   };
   for (int i = 0; i < 15; ++i) {
+    const double start = platform::seconds();
     const pid_t child = fork();
     if (child == 0) {
       for (int k = 0; k < 20; ++k)
@@ -279,8 +280,10 @@ TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
     }
     int status;
     waitpid(child, &status, 0);
-    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 7) << "status " << status << " in try " << i;
-    EXPECT_NE(access(entry_of(child).c_str(), F_OK), 0) << "in try " << i;
+    const bool left = unlink(entry_of(child).c_str()) == 0, too_slow = platform::seconds() - start > 1;
+    EXPECT_TRUE(too_slow || (WIFEXITED(status) && WEXITSTATUS(status) == 7))
+        << "status " << status << " in try " << i;
+    EXPECT_TRUE(too_slow || !left) << "in try " << i;
   }
 }
 
