@@ -95,7 +95,7 @@ endfunction()
 
 set(LEFT_OUT "^$")
 if(WIN32)
-  string(APPEND LEFT_OUT "|^api_hooks_allocator$|^(unit|api)_.*offload")  # tests/windows has its own for both
+  string(APPEND LEFT_OUT "|^api_hooks_allocator$|^unit_.*offload")  # tests/windows has its own for both
 endif()
 if(WITH_OFFLOAD)
   add_subdirectory(tests/coprocessor)

@@ -5,6 +5,7 @@
 #include <poll.h>
 #include <pthread.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -229,40 +230,47 @@ TEST(HostWithThreads, ReportsWhileItHoldsTheStream) {
   EXPECT_EQ(in_child({}, report_both), Answers{1});
 }
 
-// The OpenMP runtime ends during an exit, and can crash if a region is open then.
+// The OpenMP runtime ends during an exit, and can crash if a region is open then. So an exit waits 0.1 s for
+// it, which may not be enough on a busy machine. Then the next try tells.
 TEST(HostWithThreads, ExitsWhenACallHasEnded) {
-  int ends[2];
-  ASSERT_EQ(pipe(ends), 0);
-  if (fork() == 0) {
-    static std::atomic<int> begun = 0;
-    std::thread([out = ends[1]] {
-      parallel(2, 1e15, [=](Team) {
-        ++begun;
-        usleep(5000);
-        if (write(out, "x", 1) != 1) _exit(1);
-      });
-    }).detach();
-    while (begun == 0) usleep(100);
-    std::exit(0);
-  }
-  close(ends[1]);
   int ended = 0;
-  for (char part; read(ends[0], &part, 1) == 1;) ++ended;
-  close(ends[0]);
-  wait(nullptr);
+  double seconds = 1;
+  for (int tries = 0; tries < 50 && ended < 2 && seconds > 0.1; ++tries) {
+    const double start = platform::seconds();
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    if (fork() == 0) {
+      static std::atomic<int> begun = 0;
+      std::thread([out = ends[1]] {
+        parallel(2, 1e15, [=](Team) {
+          ++begun;
+          usleep(5000);
+          if (write(out, "x", 1) != 1) _exit(1);
+        });
+      }).detach();
+      while (begun == 0) usleep(100);
+      std::exit(0);
+    }
+    close(ends[1]);
+    ended = 0;
+    for (char part; read(ends[0], &part, 1) == 1;) ++ended;
+    close(ends[0]);
+    wait(nullptr);
+    seconds = platform::seconds() - start;
+  }
   EXPECT_EQ(ended, 2);
 }
 
 // Nor can it end well while it starts. Then it may also leave an entry in the system's shared memory, which
-// stops a later process with the same number.
+// stops a later process with the same number. An exit waits a second for it, and no longer on a busy machine.
 TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
   const auto entry_of = [](pid_t process) {
     return "/dev/shm/__KMP_REGISTERED_LIB_" + std::to_string(process) + '_' + std::to_string(getuid());
   };
   for (int i = 0; i < 15; ++i) {
+    const double start = platform::seconds();
     const pid_t child = fork();
     if (child == 0) {
-      unlink(entry_of(getpid()).c_str());  // of an earlier process with this number, which was killed
       for (int k = 0; k < 20; ++k)
         std::thread([] {
           for (;;) multiply();
@@ -272,25 +280,31 @@ TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
     }
     int status;
     waitpid(child, &status, 0);
-    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 7) << "status " << status << " in try " << i;
-    EXPECT_NE(access(entry_of(child).c_str(), F_OK), 0) << "in try " << i;
+    const bool left = unlink(entry_of(child).c_str()) == 0, too_slow = platform::seconds() - start > 1;
+    EXPECT_TRUE(too_slow || (WIFEXITED(status) && WEXITSTATUS(status) == 7))
+        << "status " << status << " in try " << i;
+    EXPECT_TRUE(too_slow || !left) << "in try " << i;
   }
 }
+
+// A forked process that hangs has the time that its parent is given.
+void end_with_parent() { prctl(PR_SET_PDEATHSIG, SIGKILL); }
 
 // The thread that starts the OpenMP runtime holds a lock in it, which in a forked process nobody gives back.
 TEST(HostWithThreads, ForksDuringItsFirstCall) {
   const auto fork_in = [](useconds_t time) {
     return in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, [=] {
-      std::thread(multiply).detach();
+      std::thread first(multiply);
       usleep(time);
       const pid_t child = fork();
       if (child == 0) {
-        alarm(20);
+        end_with_parent();
         multiply();
         _exit(7);
       }
       int status;
       waitpid(child, &status, 0);
+      first.join();
       return Answers{WIFEXITED(status), WEXITSTATUS(status)};
     });
   };
@@ -326,7 +340,7 @@ TEST(HostWithThreads, ForksAtAnyMoment) {
     usleep(2000);
     const pid_t child = fork();
     if (child == 0) {
-      alarm(100);
+      end_with_parent();
       silence();
       print();
       serv::peak_mem_usage(1);

@@ -84,6 +84,8 @@ inline void stop_cards() {
 template <class Body>
 void with_cards(const Setup& setup, int threads, const Variables& variables, Body body) {
   alone(enabled(threads, variables), [&] {
+    // On a busy machine a healthy card may take many seconds. Tests of late ones are less patient.
+    offload::usual_patience = 600;
     control().setup = setup;
     body();
     stop_cards();

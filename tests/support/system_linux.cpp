@@ -10,12 +10,26 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <sstream>
 
 #include "support/system.hpp"
+
+// The OpenMP runtime gives each process an entry in shared memory, which it takes back in an exit alone. One
+// that a killed process has left half written would end the next process with its number, so each begins
+// without.
+static void remove_openmp_entry() {
+  char path[80];
+  std::snprintf(path, sizeof path, "/dev/shm/__KMP_REGISTERED_LIB_%d_%d", int(getpid()), int(getuid()));
+  unlink(path);
+}
+[[gnu::constructor]] static void begin_without_openmp_entry() {
+  remove_openmp_entry();
+  pthread_atfork(nullptr, nullptr, remove_openmp_entry);
+}
 
 void* symbol(const std::string& name) { return dlsym(RTLD_DEFAULT, name.c_str()); }
 
@@ -88,7 +102,9 @@ std::vector<int> in_child(std::vector<std::string> environment, const std::funct
     for (const std::string& setting : environment) set_variable(setting);
     const std::vector<int> answers = ask();
     const auto bytes = static_cast<ssize_t>(answers.size() * sizeof(int));
-    _exit(write(ends[1], answers.data(), answers.size() * sizeof(int)) == bytes ? 0 : 1);
+    const bool sent = write(ends[1], answers.data(), answers.size() * sizeof(int)) == bytes;
+    remove_openmp_entry();  // thousands would fill the shared memory of a container
+    _exit(sent ? 0 : 1);
   }
   close(ends[1]);
   pollfd end{ends[0], POLLIN, 0};

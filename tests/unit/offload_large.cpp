@@ -121,8 +121,6 @@ TEST(OffloadedFactorizations, PackersFillOnlyTheirSlots) {
 template <class Test>
 void at_full_size(const char* worker, int n, Test test) {
   with_cards({.real_threads = 3}, 4, {}, [&] {
-    // The card's usual time is too short for this on a small, busy machine.
-    offload::usual_patience = 600;
     Matrix a = dense::random(n, n), x = dense::random(n, 1, 2), b(n, 1);
     int info = -99;
     const Matrix got = test(n, a, x, b, info);

@@ -44,6 +44,7 @@ TEST(Offload, SharesAProductWithACardAndEndsIt) {
 // Judged by a product with a vector: A x = L (L' x).
 TEST(Offload, EndsAFactorizationWhoseCardDies) {
   const auto ask = [] {
+    set_variable("JORV_ORQ_MAX_MEMORY=100");  // it touches all that it gives: slow on a busy machine
     LoadLibraryA(COPROCESSOR_FOLDER "/hul_host.dll");
     control()->setup.fault_in = "dpotrf_worker", control()->setup.fault = coprocessor::Fault::Die;
     const int n = 6144;
