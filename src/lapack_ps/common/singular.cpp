@@ -53,7 +53,7 @@ struct Equation {
   void advance(double eta) {
     sigma += eta, tau += eta;
     farthest = farthest > abs(tau) ? farthest : abs(tau);
-    if (abs(tau) < 0x1p-12 * farthest) return place(origin, tau);
+    if (abs(tau) < 0x1p-6 * farthest) return place(origin, tau);
     for (idx j = 1; j <= n; ++j) delta(j) -= eta, sum(j) += eta;
   }
 
