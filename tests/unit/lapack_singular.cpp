@@ -73,4 +73,10 @@ TEST(SecularRoots, KeepTheirRelativeDistanceToEachPole) {
         }
 }
 
+TEST(SecularRoots, NeverEndOnAPole) {
+  for (const auto& set : SETS_OF(singular))
+    EXPECT_NEAR(Roots(*set.table, {1e-4, 1e4, 2e4}, {1e-12, 0.6, 0.8}, 1).delta(0, 0), -5e-21, 1e-26)
+        << set.name;
+}
+
 }  // namespace
