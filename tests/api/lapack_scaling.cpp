@@ -153,13 +153,11 @@ TEST(Scaling, MakesSmallEigenvaluesAccurateAndSpoilsNothing) {
           }
 }
 
-// Their errors are moderate, and only those of a few eigenvalues.
-TEST(Scaling, SpoilsNoFrankMatrixWithoutVectors) {
-  for (const int n : {40, 60, 80}) {
-    const Matrix frank = made_of(n, n, [=](int i, int j) { return i <= j + 1 ? n - std::max(i, j) : 0; });
-    for (const char balanc : {'\0', 'B'})
-      expect_values_of(frank, Solution(frank, identity(n), false, balanc, "NN").w);
-  }
+// Only its small eigenvalues are spoiled, which hardly shows in the determinant of A - mu I for a large mu.
+TEST(Scaling, SpoilsNoGrowingColumnsWithoutVectors) {
+  const int n = 104;
+  const Matrix growing = made_of(n, n, [](int i, int j) { return i <= j + 1 ? j + 1 : 0; });
+  expect_values_of(growing, Solution(growing, identity(n), false, 'B', "NN").w);
 }
 
 TEST(Scaling, WithoutMemoryTheCallSaysWhatItCannotTell) {

@@ -61,4 +61,22 @@ TEST(SecularRoots, PolesAndWeightsOverFifteenDecades) {
 
 TEST(SecularRoots, TheLargestLiesFarBeyondThePoles) { expect_roots({0, 1, 2}, {0.6, 0.48, 0.64}, 1e16); }
 
+// The search for the second root begins up to a thousand times as far from the two poles as the root is.
+TEST(SecularRoots, KeepTheirRelativeDistanceToEachPole) {
+  for (const auto& set : SETS_OF(singular))
+    for (const double gap : {1e-15, 1e-14})
+      for (const double first : {1e-4, 1e-5, 1e-6})
+        for (const double second : {1e-9, 1e-10, 1e-11}) {
+          const Matrix delta = Roots(*set.table, {0, gap, 1}, {first, second, 1}, 1).delta;
+          EXPECT_NEAR(delta(1, 1) - delta(0, 1), gap, 16 * epsilon * std::abs(delta(0, 1)))
+              << set.name << ' ' << gap << ' ' << first << ' ' << second;
+        }
+}
+
+TEST(SecularRoots, NeverEndOnAPole) {
+  for (const auto& set : SETS_OF(singular))
+    EXPECT_NEAR(Roots(*set.table, {1e-4, 1e4, 2e4}, {1e-12, 0.6, 0.8}, 1).delta(0, 0), -5e-21, 1e-26)
+        << set.name;
+}
+
 }  // namespace

@@ -50,10 +50,12 @@ struct Equation {
     }
   }
   // Beside a much smaller tau, rounding errors as large as those of the first would be left in delta.
+  // A step from far away can end on the pole itself, where the function is infinite.
   void advance(double eta) {
+    if (tau + eta == 0) eta *= 1 - 0x1p-40;
     sigma += eta, tau += eta;
     farthest = farthest > abs(tau) ? farthest : abs(tau);
-    if (abs(tau) < 0x1p-12 * farthest) return place(origin, tau);
+    if (abs(tau) < 0x1p-6 * farthest) return place(origin, tau);
     for (idx j = 1; j <= n; ++j) delta(j) -= eta, sum(j) += eta;
   }
 

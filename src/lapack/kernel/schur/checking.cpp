@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "blas/blas.hpp"
@@ -33,6 +34,17 @@ double logarithm_of_product(const Unscaled& pencil, Values values, double mu) {
   return sum;
 }
 
+// The modulus that a quarter of the eigenvalues lie below; overwrites x.
+double lower_quartile(Values values, DArray x) {
+  const idx n = values.count, quarter = n / 4;
+  for (idx i = 1; i <= n; ++i) {
+    const double size = dlapy2(values.re(i), values.im(i)), beta = values.beta.p ? values.beta(i) : 1;
+    x(i) = size * 0x1p-400 < beta ? size / beta : 0x1p400;  // infinite ones and NaN too
+  }
+  std::nth_element(x.p, x.p + quarter, x.p + n);
+  return x(1 + quarter);
+}
+
 }  // namespace
 
 // One factorization of A - mu B tells about all eigenvalues at once. Its determinant is the product of all
@@ -40,8 +52,9 @@ double logarithm_of_product(const Unscaled& pencil, Values values, double mu) {
 //
 //     n eps (|A| + |mu| |B|) |inv(A - mu B)|
 //
-// Those that scaling has spoiled differ by far more for 97 % of matrices with one of two mu. If a matrix
-// shows next to nothing with the first, the second is spared.
+// Where scaling has spoiled eigenvalues, the difference is larger for one of two mu, but for 2 % of such
+// matrices. It can be where the errors of each single eigenvalue are harmless, and solving without scaling
+// would lose the small ones. So then vectors are found, which decide as they do for other drivers.
 Info check(const Unscaled& pencil, Values values) {
   if (!pencil) return 0;
   const idx n = pencil.n;
@@ -49,28 +62,26 @@ Info check(const Unscaled& pencil, Values values) {
   const Scratch<idx> pivots(n);
   if (!pencil.a.p || !memory || !pivots) return no_memory;
   const DMat m{memory.get(), n};
+  const DArray x{&m(1, n + 1)};
   const bool matrix = !pencil.b.p;
   const double b_norm = matrix ? std::sqrt(double(n)) : pencil.b_norm;
-  // Solving without scaling loses small eigenvalues. The factors of a pencil often magnify errors a little
-  // where these are right, those of a matrix never did.
-  const double most = matrix ? 2 * good_error : 10 * most_error;
-  for (const double part : {matrix ? 0.1 : 1, -0.1}) {
-    const double mu = part * pencil.a_norm / b_norm;
+  for (const double mu : {-0.1 * pencil.a_norm / b_norm, -lower_quartile(values, x)}) {
     for (idx j = 1; j <= n; ++j) {
       blas::xdcopy(n, pencil.a.down(1, j), m.down(1, j));
       if (matrix) m(j, j) -= mu;
       else blas::xdaxpy(n, -mu, pencil.b.down(1, j), m.down(1, j));
     }
-    LuFactorization lu{n, n, m, pivots.get()};  // unlike dgetrf it makes no reports
-    lu.factor({0, n}, {});
-    if (lu.zero > 0) continue;
+    LuFactorization{n, n, m, pivots.get()}.factor({0, n}, {});  // unlike dgetrf it makes no reports
+    const double unit = 5 * eps * (pencil.a_norm + std::fabs(mu) * b_norm);
+    double least = unit;
+    for (idx i = 1; i <= n; ++i) least = min(least, std::fabs(m(i, i)));
+    if (!(least == unit)) continue;  // mu is too close to an eigenvalue
     double difference = logarithm_of_product(pencil, values, mu);
     for (idx i = 1; i <= n; ++i) difference -= std::log(std::fabs(m(i, i)));
-    const double unit = double(n) * eps * (1 + std::fabs(part)) * pencil.a_norm *
-                        norm_of_inverse(n, m, pivots.get(), &m(1, n + 1));
-    if (most * unit >= 1) continue;  // mu is too close to an eigenvalue
-    if (std::fabs(difference) > most * unit) return spoiled;
-    if (matrix && std::fabs(difference) < 0.2 * unit) break;
+    const double most = double(n) * unit * norm_of_inverse(n, m, pivots.get(), x);
+    if (most >= 1 || !(std::fabs(difference) > most)) continue;
+    xdlaset('A', n, n, 0, 1, m);
+    return mend(pencil, Right, values, m);
   }
   return 0;
 }

@@ -46,6 +46,10 @@ Unscaled::Unscaled(bool vectors, Pencil before, Pencil balanced, Balancing balan
   }
   const auto norm = [&](CMat x) { return x.p ? dlange('F', n, n, x, nullptr) : 0; };
   a_norm = norm(a), b_norm = norm(b);
+  if (!(a_norm > 0) || (pencil && !(b_norm > 0))) {
+    doubtful_ = false;  // there is nothing to spoil beside a zero matrix or a NaN
+    return;
+  }
   // An error of the balanced pencil grows by 1 / l, and its vector may shrink by r.
   growth_ = norm(balanced.a) / (least * a_norm);
   if (pencil) growth_ = max(growth_, norm(balanced.b) / (least * b_norm));
