@@ -277,25 +277,37 @@ TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
   }
 }
 
+// Forks after `begin`. The new process must still compute.
+void expect_fork_computes(const std::function<void()>& begin) {
+  const auto fork_after = [&] {
+    begin();
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(20);
+      multiply();
+      _exit(7);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    return Answers{WIFEXITED(status), WEXITSTATUS(status)};
+  };
+  EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, fork_after), (Answers{1, 7}));
+}
+
 // The thread that starts the OpenMP runtime holds a lock in it, which in a forked process nobody gives back.
 TEST(HostWithThreads, ForksDuringItsFirstCall) {
-  const auto fork_in = [](useconds_t time) {
-    return in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, [=] {
+  for (useconds_t time = 0; time < 3000 && !HasFailure(); time += 100) {
+    SCOPED_TRACE(time);
+    expect_fork_computes([=] {
       std::thread(multiply).detach();
       usleep(time);
-      const pid_t child = fork();
-      if (child == 0) {
-        alarm(20);
-        multiply();
-        _exit(7);
-      }
-      int status;
-      waitpid(child, &status, 0);
-      return Answers{WIFEXITED(status), WEXITSTATUS(status)};
     });
-  };
-  for (useconds_t time = 0; time < 3000; time += 100)
-    ASSERT_EQ(fork_in(time), (Answers{1, 7})) << "after " << time << " microseconds";
+  }
+}
+
+// The OpenMP runtime takes part only in forks that begin after its start.
+TEST(HostWithThreads, MakesItsFirstCallDuringAFork) {
+  expect_fork_computes([] { pthread_atfork([] { std::thread(multiply).join(); }, nullptr, nullptr); });
 }
 
 void take_norm() {

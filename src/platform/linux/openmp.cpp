@@ -71,34 +71,43 @@ void join() {
   call_at_thread_end(leave);
 }
 
-// No thread is left but this one, and the runtime starts anew. Not if another thread was just starting it:
-// that holds a lock in it for ever, so here nobody may ask it anything.
+// The runtime takes part in forks that begin after its start, and starts anew in the new process. In any
+// other one it is left as it was, perhaps half started: there it has locks that nobody gives back, and
+// threads that don't exist. So nobody may ask it anything.
+__attribute__((tls_model("initial-exec"))) constinit thread_local bool fork_is_prepared = false;
 __attribute__((constructor)) void forget_guests_after_fork() {
   call_in_forked_processes([] {
-    if (!started && !meeting.try_lock()) all_are_ending = true;
+    if (!fork_is_prepared && (started || !meeting.try_lock())) all_are_ending = true;
     meeting = Mutex();
     guests = self = nullptr;
     started = false;
   });
 }
 
-// The runtime has a handler that gives a forked process the processors on which it was started itself. This
-// one is made later, so it runs after that.
+// These handlers are made when the runtime has made its own, so a fork that calls them calls those too. The
+// runtime gives a forked process the processors on which it was started itself; the last one here gives back
+// those of the thread that forked.
 constinit Mutex forking;
 constinit Mask before_fork{};
 constinit long before_fork_length = 0;
 constinit bool forks_keep_processors = false;
-void keep_processors_in_forks() {
-  if (std::exchange(forks_keep_processors, true)) return;
-  const auto remember = [] {
+void take_part_in_forks() {
+  static constinit bool done = false;
+  if (std::exchange(done, true)) return;
+  const auto prepare = [] {
     forking.lock();
-    before_fork_length = get_affinity(before_fork);
+    before_fork_length = forks_keep_processors ? get_affinity(before_fork) : 0;
+    fork_is_prepared = true;
   };
-  const auto keep = [] {
-    if (before_fork_length > 0) set_affinity(before_fork, before_fork_length);
+  static constexpr auto end = [] {
+    fork_is_prepared = false;
     forking.unlock();
   };
-  pthread_atfork(remember, [] { forking.unlock(); }, keep);
+  const auto end_in_child = [] {
+    if (before_fork_length > 0) set_affinity(before_fork, before_fork_length);
+    end();
+  };
+  pthread_atfork(prepare, end, end_in_child);
 }
 
 // The runtime takes the processors of the thread that starts it for those of the process, and gives them to
@@ -111,8 +120,9 @@ void meet() {
   omp_get_max_threads();
   if (length > 0 && omp_get_proc_bind() == omp_proc_bind_false) {
     set_affinity(own, length);
-    keep_processors_in_forks();
+    forks_keep_processors = true;
   }
+  take_part_in_forks();
   started = true;
 }
 
