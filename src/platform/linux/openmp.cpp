@@ -77,8 +77,10 @@ void join() {
 __attribute__((tls_model("initial-exec"))) constinit thread_local bool fork_is_prepared = false;
 __attribute__((constructor)) void forget_guests_after_fork() {
   call_in_forked_processes([] {
-    if (!fork_is_prepared && (started || !meeting.try_lock())) all_are_ending = true;
-    meeting = Mutex();
+    const bool held = !meeting.try_lock();
+    if (held) meeting = Mutex();
+    else meeting.unlock();
+    if (!fork_is_prepared && (started || held)) all_are_ending = true;
     guests = self = nullptr;
     started = false;
   });
