@@ -65,11 +65,14 @@ class Openmp {
   Openmp();
   ~Openmp();
   explicit operator bool() const { return runs_; }  // if not, nothing may be asked
+  void region_has_begun() const;                    // the calling thread's; an exit waits less for it then
   Openmp(const Openmp&) = delete;
   Openmp& operator=(const Openmp&) = delete;
 
+  enum Use : char { Nothing, InRegion, Asks };
+
  private:
-  [[maybe_unused]] bool former_;
+  [[maybe_unused]] Use former_;
   bool runs_;
 };
 

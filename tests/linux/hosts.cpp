@@ -290,26 +290,42 @@ TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
 // A forked process that hangs has the time that its parent is given.
 void end_with_parent() { prctl(PR_SET_PDEATHSIG, SIGKILL); }
 
+// Forks after `begin`, beside the thread that this returns. The new process must still compute.
+void expect_fork_computes(const std::function<std::thread()>& begin) {
+  const auto fork_after = [&] {
+    std::thread other = begin();
+    const pid_t child = fork();
+    if (child == 0) {
+      end_with_parent();
+      multiply();
+      _exit(7);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    if (other.joinable()) other.join();
+    return Answers{WIFEXITED(status), WEXITSTATUS(status)};
+  };
+  EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, fork_after), (Answers{1, 7}));
+}
+
 // The thread that starts the OpenMP runtime holds a lock in it, which in a forked process nobody gives back.
 TEST(HostWithThreads, ForksDuringItsFirstCall) {
-  const auto fork_in = [](useconds_t time) {
-    return in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, [=] {
+  for (useconds_t time = 0; time < 3000 && !HasFailure(); time += 100) {
+    SCOPED_TRACE(time);
+    expect_fork_computes([=] {
       std::thread first(multiply);
       usleep(time);
-      const pid_t child = fork();
-      if (child == 0) {
-        end_with_parent();
-        multiply();
-        _exit(7);
-      }
-      int status;
-      waitpid(child, &status, 0);
-      first.join();
-      return Answers{WIFEXITED(status), WEXITSTATUS(status)};
+      return first;
     });
-  };
-  for (useconds_t time = 0; time < 3000; time += 100)
-    ASSERT_EQ(fork_in(time), (Answers{1, 7})) << "after " << time << " microseconds";
+  }
+}
+
+// The OpenMP runtime takes part only in forks that begin after its start.
+TEST(HostWithThreads, MakesItsFirstCallDuringAFork) {
+  expect_fork_computes([] {
+    pthread_atfork([] { std::thread(multiply).join(); }, nullptr, nullptr);
+    return std::thread();
+  });
 }
 
 void take_norm() {

@@ -41,7 +41,7 @@ constinit std::atomic<bool> all_are_ending{false};
 // One that calls for the first time in the last destructors of its data never leaves it, so none lies in the
 // memory of its thread.
 struct Guest {
-  std::atomic<bool> asks;
+  std::atomic<Openmp::Use> use;
   Guest *next, **link;  // `link` points to this one
 };
 __attribute__((tls_model("initial-exec"))) constinit thread_local Guest* self = nullptr;
@@ -65,40 +65,51 @@ void join() {
   void* const memory = have_end_key ? std::malloc(sizeof(Guest)) : nullptr;
   self = &unlisted;
   if (!memory) return;
-  self = new (memory) Guest{true, guests, &guests};
+  self = new (memory) Guest{Openmp::Asks, guests, &guests};
   if (guests) guests->link = &self->next;
   guests = self;
   call_at_thread_end(leave);
 }
 
-// No thread is left but this one, and the runtime starts anew. Not if another thread was just starting it:
-// that holds a lock in it for ever, so here nobody may ask it anything.
+// The runtime takes part in forks that begin after its start, and starts anew in the new process. In any
+// other one it is left as it was, perhaps half started: there it has locks that nobody gives back, and
+// threads that don't exist. So nobody may ask it anything.
+__attribute__((tls_model("initial-exec"))) constinit thread_local bool fork_is_prepared = false;
 __attribute__((constructor)) void forget_guests_after_fork() {
   call_in_forked_processes([] {
-    if (!started && !meeting.try_lock()) all_are_ending = true;
-    meeting = Mutex();
+    const bool held = !meeting.try_lock();
+    if (held) meeting = Mutex();
+    else meeting.unlock();
+    if (!fork_is_prepared && (started || held)) all_are_ending = true;
     guests = self = nullptr;
     started = false;
   });
 }
 
-// The runtime has a handler that gives a forked process the processors on which it was started itself. This
-// one is made later, so it runs after that.
+// These handlers are made when the runtime has made its own, so a fork that calls them calls those too. The
+// runtime gives a forked process the processors on which it was started itself; the last one here gives back
+// those of the thread that forked.
 constinit Mutex forking;
 constinit Mask before_fork{};
 constinit long before_fork_length = 0;
 constinit bool forks_keep_processors = false;
-void keep_processors_in_forks() {
-  if (std::exchange(forks_keep_processors, true)) return;
-  const auto remember = [] {
+void take_part_in_forks() {
+  static constinit bool done = false;
+  if (std::exchange(done, true)) return;
+  const auto prepare = [] {
     forking.lock();
-    before_fork_length = get_affinity(before_fork);
+    before_fork_length = forks_keep_processors ? get_affinity(before_fork) : 0;
+    fork_is_prepared = true;
   };
-  const auto keep = [] {
-    if (before_fork_length > 0) set_affinity(before_fork, before_fork_length);
+  static constexpr auto end = [] {
+    fork_is_prepared = false;
     forking.unlock();
   };
-  pthread_atfork(remember, [] { forking.unlock(); }, keep);
+  const auto end_in_child = [] {
+    if (before_fork_length > 0) set_affinity(before_fork, before_fork_length);
+    end();
+  };
+  pthread_atfork(prepare, end, end_in_child);
 }
 
 // The runtime takes the processors of the thread that starts it for those of the process, and gives them to
@@ -111,8 +122,9 @@ void meet() {
   omp_get_max_threads();
   if (length > 0 && omp_get_proc_bind() == omp_proc_bind_false) {
     set_affinity(own, length);
-    keep_processors_in_forks();
+    forks_keep_processors = true;
   }
+  take_part_in_forks();
   started = true;
 }
 
@@ -129,12 +141,11 @@ bool introduce() {
   return !late;
 }
 
-// Whether the runtime is starting or meeting a thread; with `calls` also whether anybody else is in a call.
-bool others_ask(bool calls) {
+// Whether another thread makes so much use of the runtime, or starts it.
+bool others_use_it(Openmp::Use least) {
   if (!meeting.try_lock()) return true;
   bool found = false;
-  for (const Guest* guest = guests; calls && guest; guest = guest->next)
-    found |= guest != self && guest->asks;
+  for (const Guest* guest = guests; guest; guest = guest->next) found |= guest != self && guest->use >= least;
   meeting.unlock();
   return found;
 }
@@ -160,22 +171,25 @@ bool thread_is_ending() {
 }
 
 // Threads set their marks without a fence, which would cost each question 5 ns. So the first look comes after
-// a moment, when all marks can be seen. The runtime must not end while it starts, which takes long on a busy
-// machine. A call that has not ended after 0.1 s is deep in its region, and an exit doesn't mind that.
+// a moment, when all marks can be seen. The runtime must not end while it starts or begins a region, which can
+// take long on a busy machine. A region that has not ended after 0.1 s will go on, and an exit doesn't mind.
 void end_threads() {
   all_are_ending = true;
   sleep(1e-5);
-  for (int i = 0; i < 1000 && others_ask(i < 100); ++i) sleep(1e-3);
+  for (int i = 0; i < 1000 && others_use_it(i < 100 ? Openmp::InRegion : Openmp::Asks); ++i) sleep(1e-3);
 }
 
-Openmp::Openmp() : former_(self && self->asks.load(std::memory_order_relaxed)) {
-  if (self) self->asks.store(true, std::memory_order_relaxed);
+Openmp::Openmp() : former_(self ? self->use.load(std::memory_order_relaxed) : Nothing) {
+  if (self) self->use.store(Asks, std::memory_order_relaxed);
   std::atomic_signal_fence(std::memory_order_seq_cst);
   runs_ = !thread_is_ending() && (self || introduce());
-  if (!runs_ && self) self->asks.store(former_, std::memory_order_relaxed);
+  if (!runs_ && self) self->use.store(former_, std::memory_order_relaxed);
+}
+void Openmp::region_has_begun() const {
+  if (self) self->use.store(InRegion, std::memory_order_relaxed);
 }
 Openmp::~Openmp() {
-  if (self) self->asks.store(former_, std::memory_order_release);
+  if (self) self->use.store(former_, std::memory_order_release);
 }
 
 }  // namespace platform

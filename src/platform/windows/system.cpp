@@ -76,6 +76,7 @@ bool thread_is_ending() { return false; }
 void end_threads() {}  // at exit the system has ended the others already
 Openmp::Openmp() : runs_(true) {}
 Openmp::~Openmp() = default;
+void Openmp::region_has_begun() const {}
 
 // The system counts ticks of 16 ms, too long for what asks here.
 ProcessorTime processor_time() { return {0, 0}; }
