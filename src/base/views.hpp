@@ -9,6 +9,7 @@
 // could keep an AVX-512 copy of a helper for the SSE2 set. What they include is inlined always.
 #define INLINE [[gnu::always_inline]] inline
 #define INLINED __attribute__((always_inline))  // the same for a lambda
+
 #ifndef idx  // a test builds with 32 bits, as on 32-bit Windows
 using idx = std::ptrdiff_t;
 #endif

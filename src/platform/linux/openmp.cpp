@@ -171,8 +171,8 @@ bool thread_is_ending() {
 }
 
 // Threads set their marks without a fence, which would cost each question 5 ns. So the first look comes after
-// a moment, when all marks can be seen. The runtime must not end while it starts or begins a region, which can
-// take long on a busy machine. A region that has not ended after 0.1 s will go on, and an exit doesn't mind.
+// a moment, when all marks can be seen. The runtime must not end while it starts or begins a region, which
+// takes long on a busy machine. A region that has lasted for 0.1 s will go on, and an exit doesn't mind.
 void end_threads() {
   all_are_ending = true;
   sleep(1e-5);
