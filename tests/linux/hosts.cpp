@@ -230,15 +230,24 @@ TEST(HostWithThreads, ReportsWhileItHoldsTheStream) {
   EXPECT_EQ(in_child({}, report_both), Answers{1});
 }
 
-// The OpenMP runtime ends during an exit, and can crash if a region is open then. So an exit waits 0.1 s for
-// it, which may not be enough on a busy machine. Then the next try tells.
-TEST(HostWithThreads, ExitsWhenACallHasEnded) {
-  int ended = 0;
-  double seconds = 1;
-  for (int tries = 0; tries < 50 && ended < 2 && seconds > 0.1; ++tries) {
+// What exit() answers. An exit waits only so many seconds for other threads, which may not be enough on a
+// busy machine. Then the next try tells.
+void expect_of_exit(const Answers& wanted, double patience, const std::function<Answers()>& exit) {
+  Answers got;
+  double seconds = patience + 1;
+  for (int tries = 0; tries < 50 && got != wanted && seconds > patience; ++tries) {
     const double start = platform::seconds();
+    got = exit();
+    seconds = platform::seconds() - start;
+  }
+  EXPECT_EQ(got, wanted);
+}
+
+// The OpenMP runtime ends during an exit, and can crash if a region is open then.
+TEST(HostWithThreads, ExitsWhenACallHasEnded) {
+  expect_of_exit({2}, 0.1, [] {
     int ends[2];
-    ASSERT_EQ(pipe(ends), 0);
+    if (pipe(ends) != 0) return Answers{};
     if (fork() == 0) {
       static std::atomic<int> begun = 0;
       std::thread([out = ends[1]] {
@@ -252,38 +261,37 @@ TEST(HostWithThreads, ExitsWhenACallHasEnded) {
       std::exit(0);
     }
     close(ends[1]);
-    ended = 0;
+    int ended = 0;
     for (char part; read(ends[0], &part, 1) == 1;) ++ended;
     close(ends[0]);
     wait(nullptr);
-    seconds = platform::seconds() - start;
-  }
-  EXPECT_EQ(ended, 2);
+    return Answers{ended};
+  });
 }
 
 // Nor can it end well while it starts. Then it may also leave an entry in the system's shared memory, which
-// stops a later process with the same number. An exit waits a second for it, and no longer on a busy machine.
+// stops a later process with the same number.
 TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
   const auto entry_of = [](pid_t process) {
     return "/dev/shm/__KMP_REGISTERED_LIB_" + std::to_string(process) + '_' + std::to_string(getuid());
   };
   for (int i = 0; i < 15; ++i) {
-    const double start = platform::seconds();
-    const pid_t child = fork();
-    if (child == 0) {
-      for (int k = 0; k < 20; ++k)
-        std::thread([] {
-          for (;;) multiply();
-        }).detach();
-      usleep(200 * (i % 10));
-      std::exit(7);
-    }
-    int status;
-    waitpid(child, &status, 0);
-    const bool left = unlink(entry_of(child).c_str()) == 0, too_slow = platform::seconds() - start > 1;
-    EXPECT_TRUE(too_slow || (WIFEXITED(status) && WEXITSTATUS(status) == 7))
-        << "status " << status << " in try " << i;
-    EXPECT_TRUE(too_slow || !left) << "in try " << i;
+    SCOPED_TRACE(i);
+    expect_of_exit({true, 7, false}, 1, [=] {
+      const pid_t child = fork();
+      if (child == 0) {
+        for (int k = 0; k < 20; ++k)
+          std::thread([] {
+            for (;;) multiply();
+          }).detach();
+        usleep(200 * (i % 10));
+        std::exit(7);
+      }
+      int status;
+      waitpid(child, &status, 0);
+      const bool left = unlink(entry_of(child).c_str()) == 0;
+      return Answers{WIFEXITED(status), WEXITSTATUS(status), left};
+    });
   }
 }
 
