@@ -51,7 +51,7 @@ int32_t enter(Context* context, const char* routine) {
     unlock();
     return -1;
   }
-  for (int32_t device = 0; device <= card_count(); ++device) renew_patience(device);
+  renew_patience(0);
   abandon_distrusted();
   if (!claim_cards(c)) {
     unlock();

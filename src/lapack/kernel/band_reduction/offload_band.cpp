@@ -91,7 +91,6 @@ class RestOnCard {
 
   bool start(const TwoStageProblem& problem) {
     const idx n = problem.n, lda = problem.a.ld, width = problem.panel_width();
-    offload::renew_patience(card.device);
     if (!buffer_.take(card, control_doubles + n * (lda + 3 * width), 1)) return false;
     a_ = {buffer_.handle() + control_doubles * sizeof(double), lda};
     x_ = {a_.from(1, 1 + n).handle, n}, v_ = x_.from(1, 1 + width), y_ = v_.from(1, 1 + width);
