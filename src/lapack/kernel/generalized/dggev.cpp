@@ -131,7 +131,7 @@ struct Eigenproblem {
   // Of the eigenvalues that there are.
   void scale_back(idx failed) const {
     const idx first = failed < 0 ? n + 1 : failed <= n ? failed + 1 : 1, count = n - first + 1;
-    a_range.undo(count, alphar.from(first)), a_range.undo(count, alphai.from(first));
+    undo_scaling(a_range, count, alphar.from(first), alphai.from(first));
     b_range.undo(count, beta.from(first));
   }
 };

@@ -1,6 +1,9 @@
 // Eigenvalues as numbers beside the norms of their pencil.
 #pragma once
 
+#include <limits>
+
+#include "lapack/kernel/auxiliary/into_range.hpp"
 #include "lapack/kernel/schur/complex.hpp"
 
 namespace lapack::schur {
@@ -27,5 +30,15 @@ struct Values {
     return size > 0 ? Eigenvalue{own_beta / size, w / size} : Eigenvalue{0, 0};
   }
 };
+
+// Of n eigenvalues re + i im, when their matrix was scaled into range. An imaginary part must not underflow to
+// 0: two real values would be left of a pair, with the two parts of its vector.
+inline void undo_scaling(const IntoRange& range, idx n, DArray re, DArray im) {
+  if (!range) return;
+  const double least = range.scaled / range.norm * std::numeric_limits<double>::denorm_min();
+  for (idx i = 1; i <= n; ++i)
+    if (im(i) != 0 && std::abs(im(i)) < least) im(i) = sign(least, im(i));
+  range.undo(n, re), range.undo(n, im);
+}
 
 }  // namespace lapack::schur
