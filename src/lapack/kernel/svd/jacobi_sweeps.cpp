@@ -116,8 +116,8 @@ bool JacobiSweeps::orthogonalise(Tile tile, idx p, idx q, double& np) {
   else if (reversed) np = project(q, p, nq, np, g);
   else sva(q) = project(p, q, np, nq, g);
 
-  if (square(sva(q) / nq) <= root_eps) sva(q) = measure(q, nq);
-  if ((tile == OffDiagonal ? square(np / before) : np / before) <= root_eps) np = measure(p, np);
+  if (square(sva(q) / nq) <= trusted) sva(q) = measure(q, nq);
+  if (square(np / before) <= trusted) np = measure(p, np);
   return true;
 }
 

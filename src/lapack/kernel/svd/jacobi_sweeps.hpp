@@ -22,6 +22,7 @@ struct JacobiSweeps {
   double slack = double(n);  // the last sweep has cosines below slack * tol
   idx hasty_sweeps = 0;      // in so many a row or a tile is given up when it seems orthogonal already
   double zero_length = 0;    // columns up to this length count as zero
+  double trusted = 0.1;      // a formula that shrinks the square of a length more than that is not
 
   // Sweeps over all pairs, or with n1 >= 0 over those with p <= n1 < q, until the columns are orthogonal.
   // Returns the number of the last sweep, or most + 1.
