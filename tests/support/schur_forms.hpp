@@ -113,7 +113,7 @@ inline Matrix triangle_for(const Matrix& s, unsigned seed = 2) {
 // Every vector solves (beta A - alpha B) x = 0, or y^H (beta A - alpha B) = 0 on the left, and has the size
 // 1: Euclidean, or by its largest |re| + |im|. Of many vectors only some are multiplied out.
 inline void expect_eigenvectors(char side, Matrix a, Matrix b, const Values& w, const Matrix& v,
-                                bool euclidean) {
+                                bool euclidean, double bound = 30) {
   using Complex = std::complex<long double>;
   const int n = a.n, step = 1 + n / 40;
   const long double a_norm = norm(a), b_norm = norm(b);
@@ -135,7 +135,7 @@ inline void expect_eigenvectors(char side, Matrix a, Matrix b, const Values& w, 
       for (int i = 0; i < n; ++i) ax += (long double)a(i, j) * x[i], bx += (long double)b(i, j) * x[i];
       residual += std::abs(beta * ax - alpha * bx);
     }
-    ASSERT_LE(residual, 30 * n * epsilon * (std::abs(beta) * a_norm + std::abs(alpha) * b_norm) * sum)
+    ASSERT_LE(residual, bound * n * epsilon * (std::abs(beta) * a_norm + std::abs(alpha) * b_norm) * sum)
         << side << " vector " << k;
   }
 }
