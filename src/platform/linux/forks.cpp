@@ -1,0 +1,55 @@
+// What a forked process begins with.
+#include <new>
+#include <utility>
+
+#include "platform/linux/openmp.hpp"
+#include "platform/linux/processors.hpp"
+
+namespace platform {
+
+constinit Process process;
+
+namespace {
+
+// Of the thread that forked and its process.
+constinit struct {
+  bool without_runtime;
+  pthread_key_t runtime_key;
+  Mask processors;
+  long length;  // of the mask
+} before{};
+
+// The runtime takes part in forks that begin after its start, and starts anew in the new process. In any
+// other one it is left as it was, perhaps half started: there it has locks that nobody gives back, and
+// threads that don't exist. So nobody may ask it anything until it has taken part.
+void begin_anew() {
+  const bool met_somebody = !process.meeting.try_lock();
+  if (!met_somebody) process.meeting.unlock();
+  const bool runtime_is_lost = process.runtime_runs || met_somebody;
+  before.without_runtime = process.without_runtime;
+  before.runtime_key = process.runtime_key;
+  before.length = process.keeps_processors ? get_affinity(before.processors) : 0;
+  new (&process) Process;
+  process.without_runtime = before.without_runtime || runtime_is_lost;
+  self = nullptr;
+}
+__attribute__((constructor)) void take_part_from_the_load() { call_in_forked_processes(begin_anew); }
+
+// The runtime has given this process the processors on which it was started itself.
+//
+// Where another thread was ending, the C library may leave its data to a new thread that gets its stack. The
+// runtime would take the new one for the old one when it ends, had it not lost the key to that data.
+void go_on_with_runtime() {
+  process.without_runtime = before.without_runtime;
+  if (before.length > 0) set_affinity(before.processors, before.length);
+  if (before.runtime_key != Process::NoKey) pthread_key_delete(before.runtime_key);
+}
+
+}  // namespace
+
+void take_part_in_forks() {
+  static constinit bool done = false;
+  if (!std::exchange(done, true)) call_in_forked_processes(go_on_with_runtime);
+}
+
+}  // namespace platform

@@ -1,0 +1,130 @@
+// How the OpenMP runtime starts and meets a thread, so that neither the program nor the system notices.
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <omp.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <cstdio>
+
+#include "platform/linux/openmp.hpp"
+#include "platform/linux/processors.hpp"
+
+namespace platform {
+namespace {
+
+// The runtime registers a process in a file in shared memory, lest another copy of it start there, and takes
+// that back in an exit alone. A process that ends in another way would leave it, and in time none could start
+// any more. So the file goes when the runtime has started: only a later copy would have looked for it.
+class Registration {
+ public:
+  Registration() {
+    std::snprintf(path_, sizeof path_, "/dev/shm/__KMP_REGISTERED_LIB_%d_%d", getpid(), getuid());
+  }
+
+  // Otherwise the runtime would end the process, or the system where that memory is full.
+  bool is_possible() const {
+    rlimit most;
+    if (getrlimit(RLIMIT_FSIZE, &most) == 0 && most.rlim_cur < Bytes) return false;
+    if (const int file = open(path_, O_RDWR | Careful); file >= 0) {
+      const bool whole = names(file) != nullptr;
+      close(file);
+      if (whole) return true;  // the runtime finds out whether that copy lives
+      unlink(path_);           // half a file, of a process that had this number and was killed
+    }
+    const int file = open(path_, O_RDWR | O_CREAT | O_EXCL | Careful, 0600);
+    if (file < 0) return false;
+    const bool fits = posix_fallocate(file, 0, Bytes) == 0;
+    close(file);
+    unlink(path_);
+    return fits;
+  }
+
+  // Unless it belongs to a process with the same number in another container, which has the same memory.
+  void remove() const {
+    const int file = open(path_, O_RDONLY | Careful);
+    if (file < 0) return;
+    Dl_info copy;
+    if (dladdr(names(file), &copy) != 0) unlink(path_);
+    close(file);
+  }
+
+ private:
+  static constexpr int Bytes = 1024, Careful = O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+
+  // The variable of the runtime whose address and value the file begins with; null for half a file.
+  static void* names(int file) {
+    char text[64] = "";
+    void* address = nullptr;
+    unsigned long value;
+    if (read(file, text, sizeof text - 1) <= 0) return nullptr;
+    return std::sscanf(text, "%p-%lx-", &address, &value) == 2 ? address : nullptr;
+  }
+
+  char path_[80];
+};
+
+// Finds the key under which the runtime has the number of each thread: the one that has got a number while
+// this thread was registered.
+class KeySearch {
+ public:
+  KeySearch() {
+    for (pthread_key_t key = 0; key < Keys; ++key) had_data_[key] = pthread_getspecific(key);
+  }
+  pthread_key_t found() const {
+    for (pthread_key_t key = 0; key < Keys; ++key)
+      if (const void* data = pthread_getspecific(key); data && !had_data_[key] && is_number(data)) return key;
+    return Process::NoKey;
+  }
+
+ private:
+  static constexpr pthread_key_t Keys = 1024;
+  static bool is_number(const void* data) { return reinterpret_cast<std::uintptr_t>(data) < 0x10000; }
+
+  bool had_data_[Keys];
+};
+
+// Registers the thread, and starts the runtime before if need be. Both leave the thread where it is. To the
+// compiler this is a mere question, which it would ask earlier or not at all.
+void register_thread() {
+  const auto ask = [] {
+    int (*volatile question)() = omp_in_parallel;
+    question();
+  };
+  if (process.runtime_key != Process::NoKey) return ask();
+  const KeySearch search;
+  ask();
+  process.runtime_key = search.found();
+}
+
+}  // namespace
+
+// The runtime takes the processors of the thread that starts it for those of the process, and gives them to
+// each thread that it meets. Where the host wants it to bind threads to places, it has its way.
+bool meet_runtime() {
+  Mask own{}, main{};
+  if (process.runtime_runs) {
+    register_thread();
+  } else {
+    const Registration registration;
+    // Where the system doesn't tell a thread's processors, the runtime can't even find its stack.
+    if (get_affinity(own) <= 0 || !registration.is_possible()) return false;
+    register_thread();
+    registration.remove();
+  }
+  const long length = get_affinity(own);  // the host may have moved it until now
+  if (!process.runtime_runs) {
+    if (!set_affinity(own, length)) kmp_set_defaults("KMP_AFFINITY=disabled");  // it would end the process
+    else if (get_affinity(main, getpid()) > 0 && main.count() > own.count()) set_affinity(main, length);
+  }
+  omp_get_max_threads();
+  if (omp_get_proc_bind() == omp_proc_bind_false) {
+    set_affinity(own, length);
+    process.keeps_processors = true;
+  }
+  take_part_in_forks();
+  process.runtime_runs = true;
+  return true;
+}
+
+}  // namespace platform
