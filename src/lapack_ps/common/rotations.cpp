@@ -123,6 +123,10 @@ void from_left(idx m, idx n, CArray c, CArray s, DMat a) {
   const Walk<Pivot, Forward> walk{m, c, s};
   constexpr int chains = W == 8 ? 2 : 4;
   idx j = 0;
+  // Of columns that lie a multiple of 512 apart the first cache holds 8 at a time.
+  if (constexpr int most = 8 / W; most > 1 && most < chains && a.ld % 512 == 0)
+    for (; j < round_down(n, chains * W); j += most * W)
+      walk.template columns<Cosines, W, most>(a.from(1, j + 1));
   for (; j + chains * W <= n; j += chains * W) walk.template columns<Cosines, W, chains>(a.from(1, j + 1));
   for (; j + W <= n; j += W) walk.template columns<walk.in_rest, W, 1>(a.from(1, j + 1));
   for (; j < n; ++j) walk.template columns<walk.in_rest, 1, 1>(a.from(1, j + 1));
