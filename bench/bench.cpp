@@ -1,4 +1,7 @@
 // Measures routines of the library against what the processor can do.
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -14,11 +17,12 @@ namespace {
 #define SET_NAME(set) #set,
 const std::vector<std::string> sets { KERNEL_SETS(SET_NAME) };
 
-[[noreturn]] void usage() {
+[[noreturn]] void usage(int status) {
   std::puts(
-      "bench [--set NAME] [--threads 1,8] [--letters NN,NT|all] [--vs ROUTINE[:SIZE[:LETTERS]]] ROUTINE "
-      "SIZE...\n\n"
+      "bench [--set NAME] [--threads 1,8] [--letters NN,NT|all] [--apart N] [--vs ROUTINE[:SIZE[:LETTERS]]]\n"
+      "      ROUTINE SIZE...\n\n"
       "A size is m[xn[xk]]; what is left out equals the one before. k is also the width of a band.\n"
+      "  --apart     puts the columns of all matrices at least so many numbers apart\n"
       "  arithmetic  the rate as a share of multiply-adds on registers alone\n"
       "  memory      as a share of a plain vectorised loop with the same traffic\n"
       "  gain        over the first thread count\n"
@@ -29,12 +33,12 @@ const std::vector<std::string> sets { KERNEL_SETS(SET_NAME) };
   std::printf("\nRoutines:");
   for (const auto& routine : routines()) std::printf(" %s", routine.first.c_str());
   std::puts("");
-  std::exit(2);
+  std::exit(status);
 }
 
 [[noreturn]] void refuse(const char* what, const std::string& word) {
-  std::fprintf(stderr, "'%s' is no %s that bench knows. Without arguments it tells what it can do.\n",
-               word.c_str(), what);
+  std::fprintf(stderr, "'%s' is no %s that bench knows. bench --help tells what it can do.\n", word.c_str(),
+               what);
   std::exit(2);
 }
 
@@ -47,7 +51,7 @@ std::vector<std::string> split(const std::string& text, char between) {
 std::vector<int> numbers(const char* what, const std::string& text, char between) {
   std::vector<int> all;
   for (const std::string& word : split(text, between)) {
-    if (word.find_first_not_of("0123456789") != word.npos) refuse(what, text);
+    if (word.find_first_not_of("0123456789") != word.npos || word.size() > 9) refuse(what, text);
     all.push_back(std::atoi(word.c_str()));
   }
   if (all.empty() || std::ranges::min(all) < 1) refuse(what, text);
@@ -173,27 +177,37 @@ void measure(Timed& timed, Timed* other, const std::vector<int>& threads, Isa li
   }
 }
 
+// The system gives more memory than there is, and ends who touches it.
+void limit_memory() {
+  const rlim_t all = rlim_t(sysconf(_SC_PHYS_PAGES)) * rlim_t(sysconf(_SC_PAGESIZE));
+  const rlimit limit{all, all};
+  setrlimit(RLIMIT_DATA, &limit);
+}
+
 }  // namespace
 
-int main(int argc, char** argv) {
+int main(int argc, char** argv) try {
+  limit_memory();
   std::map<std::string, std::string> options{
-      {"--set", ""}, {"--threads", "1"}, {"--letters", ""}, {"--vs", ""}};
+      {"--set", ""}, {"--threads", "1"}, {"--letters", ""}, {"--apart", "1"}, {"--vs", ""}};
   std::vector<std::string> words;
   for (int i = 1; i < argc; ++i) {
     if (*argv[i] != '-') words.push_back(argv[i]);
+    else if (argv[i] == std::string("--help")) usage(0);
     else if (!options.contains(argv[i])) refuse("option", argv[i]);
     else if (++i < argc) options[argv[i - 1]] = argv[i];
-    else usage();
+    else usage(2);
   }
   std::vector<std::string> compared = split(options["--vs"], ':');
   compared.resize(3);
   const std::string &versus = compared[0], &other_size = compared[1], &other_letters = compared[2];
-  if (words.empty()) usage();
+  if (words.empty()) usage(2);
   for (const std::string& name : {words[0], versus})
     if (!name.empty() && !routines().contains(name)) refuse("routine", name);
-  if (words.size() < 2) usage();
+  if (words.size() < 2) usage(2);
   const Routine& routine = routines().at(words[0]);
   const std::vector<int> threads = numbers("number of threads", options["--threads"], ',');
+  columns_apart = numbers("distance", options["--apart"], ',')[0];
   const Isa isa = choose(options["--set"]), limit_isa = words[0] == "xdgemm_bdz" ? Isa::Avx2 : isa;
   if (!runs_here(isa) || !runs_here(limit_isa)) {
     std::puts("This processor lacks those instructions.");
@@ -219,4 +233,7 @@ int main(int argc, char** argv) {
       measure(timed, other ? &*other : nullptr, threads, limit_isa, text.c_str());
     }
   }
+} catch (const std::exception&) {  // from a vector: nothing else here throws
+  std::fputs("That does not fit into memory.\n", stderr);
+  return 1;
 }

@@ -9,9 +9,9 @@ void fill_at_random(std::vector<double>& values, double scale) {
 }
 
 Operand::Operand(std::int64_t rows, std::int64_t columns)
-    : ld(std::max<std::int64_t>(rows, 1)), values(rows * columns) {
-  fill_at_random(values, 1.0 / ld);
-  for (std::int64_t i = 0; columns > 1 && i < std::min(rows, columns); ++i) values[i * (rows + 1)] = 1;
+    : ld(std::max<std::int64_t>(rows, columns > 1 ? columns_apart : 1)), values(ld * columns) {
+  fill_at_random(values, 1.0 / double(std::max<std::int64_t>(rows, 1)));
+  for (std::int64_t i = 0; columns > 1 && i < std::min(rows, columns); ++i) values[i * (ld + 1)] = 1;
 }
 
 Operand random_matrix(std::int64_t rows, std::int64_t columns) {

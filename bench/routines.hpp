@@ -13,6 +13,9 @@ struct Size {
   std::int32_t m, n, k;
 };
 
+// How far apart the columns of a matrix lie at least.
+inline std::int64_t columns_apart = 1;
+
 // A matrix, or a vector of one column: a diagonal of 1 and little beside it, so that repeated solves and
 // products stay in range.
 struct Operand {

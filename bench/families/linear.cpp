@@ -1,9 +1,9 @@
 // Symmetric, band and tridiagonal systems of order m, with n right-hand sides and k diagonals on each side.
 #include "routines.hpp"
 
-extern "C" void dpotrf_(), dpotri_(), dpstrf_(), dpftrf_(), dpptrf_(), dpptrs_(), dpbtrf_(), dsytrf_(),
-    dsptrf_(), dsytrs_(), dsptrs_(), dgbtrf_(), dgbtrs_(), dgtsv_(), dptsv_(), dpttrs_(), dtrttp_(),
-    dtrttf_();
+extern "C" void dpotrf_(), dpotrs_(), dpotri_(), dtrtri_(), dpstrf_(), dpftrf_(), dpptrf_(), dpptrs_(),
+    dpbtrf_(), dpbtrs_(), dsytrf_(), dsptrf_(), dsytrs_(), dsptrs_(), dgbtrf_(), dgbtrs_(), dgtsv_(),
+    dptsv_(), dpttrs_(), dtrttp_(), dtrttf_();
 
 namespace {
 
@@ -36,7 +36,7 @@ void definite_rectangle(Problem& p) {
 // The diagonal is shuffled, so that the pivots come from anywhere.
 void semidefinite(Problem& p) {
   Operand a = dominant(p);
-  for (std::int64_t i = 0; i < a.ld; ++i) a.values[i * (a.ld + 1)] += double(i * 7919 % 1009);
+  for (std::int64_t i = 0; i < p.size.m; ++i) a.values[i * (a.ld + 1)] += double(i * 7919 % 1009);
   in_full(p, a);
 }
 
@@ -44,6 +44,11 @@ void right_sides(Problem& p, double flops_each) {
   p.d = random_matrix(p.size.m, p.size.n);
   p.renewed({&p.d});
   p.flops = flops_each * p.size.n;
+}
+void definite_factor(Problem& p) {
+  cubic(p, dominant(p));
+  by_address(dpotrf_, L(0), M, MATRIX(a), &info);
+  right_sides(p, 2.0 * p.size.m * p.size.m);
 }
 void definite_packed_factor(Problem& p) { packed(p, dominant(p)), right_sides(p, 2.0 * p.size.m * p.size.m); }
 void indefinite_factor(Problem& p) {
@@ -55,11 +60,17 @@ void indefinite_factor(Problem& p) {
 
 void definite_band(Problem& p) {
   p.a = Operand(p.size.k + 1, p.size.m);
-  fill_at_random(p.a.values, 1.0 / p.a.ld);
+  fill_at_random(p.a.values, 1.0 / (p.size.k + 1));
   for (std::int64_t j = 0; j < p.size.m; ++j)
     p.a.values[j * p.a.ld + (p.letters[0] == 'U' ? p.size.k : 0)] = 2;
   p.renewed({&p.a});
   p.flops = double(p.size.m) * p.size.k * p.size.k;
+}
+void definite_band_factor(Problem& p) {
+  definite_band(p);
+  p.originals.clear();
+  by_address(dpbtrf_, L(0), M, K, MATRIX(a), &info);
+  right_sides(p, 4.0 * p.size.m * p.size.k);
 }
 void general_band(Problem& p) {
   p.a = random_matrix(3 * p.size.k + 1, p.size.m);
@@ -89,12 +100,15 @@ std::int32_t rank;
 // clang-format off
 const Family family{
     {"dpotrf", {{"LU"}, definite, CALL(dpotrf, L(0), M, MATRIX(a), &info)}},
+    {"dpotrs", {{"LU"}, definite_factor, CALL(dpotrs, L(0), M, N, MATRIX(a), MATRIX(d), &info)}},
+    {"dtrtri", {{"LU", "NU"}, definite, CALL(dtrtri, L(0), L(1), M, MATRIX(a), &info)}},
     {"dpotri", {{"LU"}, definite_inverse, CALL(dpotri, L(0), M, MATRIX(a), &info)}},
     {"dpstrf", {{"LU"}, semidefinite, CALL(dpstrf, L(0), M, MATRIX(a), p.pivots.data(), &rank, &default_tolerance, ARRAY(c), &info)}},
     {"dpftrf", {{"NT", "LU"}, definite_rectangle, CALL(dpftrf, L(0), L(1), M, ARRAY(b), &info)}},
     {"dpptrf", {{"LU"}, definite_packed, CALL(dpptrf, L(0), M, ARRAY(b), &info)}},
     {"dpptrs", {{"LU"}, definite_packed_factor, CALL(dpptrs, L(0), M, N, ARRAY(b), MATRIX(d), &info)}},
     {"dpbtrf", {{"LU"}, definite_band, CALL(dpbtrf, L(0), M, K, MATRIX(a), &info)}},
+    {"dpbtrs", {{"LU"}, definite_band_factor, CALL(dpbtrs, L(0), M, K, N, MATRIX(a), MATRIX(d), &info)}},
     {"dsytrf", {{"LU"}, indefinite, QUERIED(dsytrf, L(0), M, MATRIX(a), p.pivots.data(), WORK, &info)}},
     {"dsptrf", {{"LU"}, indefinite_packed, CALL(dsptrf, L(0), M, ARRAY(b), p.pivots.data(), &info)}},
     {"dsytrs", {{"LU"}, indefinite_factor, CALL(dsytrs, L(0), M, N, MATRIX(a), p.pivots.data(), MATRIX(d), &info)}},

@@ -4,7 +4,7 @@
 #include "routines.hpp"
 
 extern "C" void dgebrd_(), dlasq1_(), dbdsqr_(), dbdsdc_(), dgesvd_(), dgesdd_(), dgelsd_(), dgelss_(),
-    dgesvj_(), dgejsv_(), jorv_lapack_dlasr3();
+    dgesvj_(), dgejsv_(), dgbbrd_(), dggsvd_(), jorv_lapack_dlasr3();
 
 namespace {
 
@@ -48,6 +48,20 @@ void bidiagonal(Problem& p) {
   p.renewed({&p.d, &p.e});
 }
 
+void band(Problem& p) {
+  const std::int32_t n = p.size.n = p.size.m;
+  p.a = random_matrix(2 * p.size.k + 1, n), p.b = random_matrix(n, 1), p.u = p.v = Operand(n, n);
+  p.d = p.e = Operand(n), p.work.resize(2 * n);
+  p.renewed({&p.a});
+}
+void two_matrices(Problem& p) {
+  const std::int32_t n = p.size.n = p.size.m;
+  p.a = random_matrix(n, n), p.b = random_matrix(n, n), p.u = p.v = p.c = Operand(n, n);
+  p.d = p.e = Operand(n), p.work.resize(4 * n), p.pivots.resize(n);
+  p.renewed({&p.a, &p.b});
+}
+std::int32_t common, rest;  // orders that dggsvd finds
+
 // k sweeps.
 void sweeps(Problem& p) {
   const auto [m, n, k] = p.size;
@@ -67,6 +81,8 @@ void apply_sweeps(Problem& p) {
 const Family family{
     {"dlasr3", {{"RL", "FB"}, sweeps, apply_sweeps}},
     {"dgebrd", {{}, reduction, QUERIED(dgebrd, M, N, MATRIX(a), ARRAY(d), ARRAY(e), ARRAY(c), ARRAY(tau), WORK, &info)}},
+    {"dgbbrd", {{"NQPB"}, band, CALL(dgbbrd, L(0), M, M, &zero, K, K, MATRIX(a), ARRAY(d), ARRAY(e), MATRIX(u), MATRIX(v), MATRIX(b), p.work.data(), &info)}},
+    {"dggsvd", {{"UN", "VN", "QN"}, two_matrices, CALL(dggsvd, L(0), L(1), L(2), M, M, M, &common, &rest, MATRIX(a), MATRIX(b), ARRAY(d), ARRAY(e), MATRIX(u), MATRIX(v), MATRIX(c), p.work.data(), p.pivots.data(), &info)}},
     {"dlasq1", {{}, bidiagonal, CALL(dlasq1, M, ARRAY(d), ARRAY(e), p.work.data(), &info)}},
     {"dbdsqr", {{}, bidiagonal, CALL(dbdsqr, "U", M, M, M, &zero, ARRAY(d), ARRAY(e), MATRIX(v), MATRIX(u), MATRIX(c), p.work.data(), &info)}},
     {"dbdsdc", {{}, bidiagonal, CALL(dbdsdc, "U", "I", M, ARRAY(d), ARRAY(e), MATRIX(u), MATRIX(v), ARRAY(c), p.pivots.data(), p.work.data(), p.pivots.data(), &info)}},

@@ -3,7 +3,7 @@
 #include "routines.hpp"
 
 extern "C" void dsytrd_(), dsptrd_(), dsygst_(), dsteqr_(), dsterf_(), dstedc_(), dstebz_(), dstemr_(),
-    dsbtrd_(), dsyev_(), dsyevd_(), dsyevr_();
+    dsbtrd_(), dsyev_(), dsyevd_(), dsyevr_(), dsbevd_(), dsygvd_();
 
 namespace {
 
@@ -41,6 +41,11 @@ void band(Problem& p) {
   p.originals.clear(), p.renewed({&p.b});
   p.flops = 6. * p.size.n * p.size.n * p.size.k;
 }
+void definite_pencil(Problem& p) {
+  pencil(p);
+  p.renewed({&p.b});
+  p.flops = 0;
+}
 void with_vectors(Problem& p) {
   dense(p);
   p.b = Operand(p.size.n, p.size.n), p.pivots.resize(2 * p.size.n);
@@ -61,6 +66,8 @@ const Family family{
     {"dsbtrd", {{"NV", "LU"}, band, CALL(dsbtrd, L(0), L(1), N, K, MATRIX(b), ARRAY(d), ARRAY(e), MATRIX(a), ARRAY(tau), &info)}},
     {"dsyev",  {{"NV", "LU"}, dense, QUERIED(dsyev, L(0), L(1), N, MATRIX(a), ARRAY(d), WORK, &info)}},
     {"dsyevd", {{"VN", "LU"}, dense, QUERIED(dsyevd, L(0), L(1), N, MATRIX(a), ARRAY(d), WORK, IWORK, &info)}},
+    {"dsbevd", {{"VN", "LU"}, band, QUERIED(dsbevd, L(0), L(1), N, K, MATRIX(b), ARRAY(d), MATRIX(a), WORK, IWORK, &info)}},
+    {"dsygvd", {{"VN", "LU"}, definite_pencil, QUERIED(dsygvd, &one, L(0), L(1), N, MATRIX(a), MATRIX(b), ARRAY(d), WORK, IWORK, &info)}},
     {"dsyevr", {{"VN", "LU"}, with_vectors, QUERIED(dsyevr, L(0), "A", L(1), N, MATRIX(a), &zero, &zero, &one, &one, &zero, &found, ARRAY(d), MATRIX(b), INTEGERS(0), WORK, IWORK, &info)}},
 };
 // clang-format on
