@@ -114,6 +114,7 @@ TEST_F(Reduction, ToStandardForm) {
       for (const int type : {1, 2}) {
         const Matrix a = random_symmetric(n), x = dense::random(n, 3);
         const Matrix l(band(dense::random(n, n, 2), n, 0) + (2 + n / 4) * dense::identity(n));
+        Matrix blocked;
         for (const auto routine : {dsygst_, dsygs2_, dspgst_}) {
           SCOPED_TRACE(testing::Message() << n << uplo << type << (routine == dspgst_ ? " packed" : ""));
           const Layout layout{routine == dspgst_ ? stored::Packed : stored::Full, uplo, n};
@@ -125,6 +126,8 @@ TEST_F(Reduction, ToStandardForm) {
           const Exact error =
               type == 1 ? l * (c * (transposed(l) * x)) - a * x : transposed(l) * (a * (l * x)) - c * x;
           EXPECT_LT(ratio(error, n * norm(type == 1 ? a : c) * norm(x)), 10);
+          if (routine == dsygst_) blocked = c;
+          if (routine == dsygs2_ && n <= 64) EXPECT_EQ(c, blocked);
         }
       }
 }
