@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/platform.hpp"
@@ -11,6 +12,9 @@
 #define SET_NAME(set) #set,
 inline const std::vector<std::string> all_sets { KERNEL_SETS(SET_NAME) };
 #undef SET_NAME
+
+// Whether a * b + c rounds once.
+inline bool fuses(std::string_view set) { return set == "avx2" || set == "avx512_orq"; }
 
 inline bool code_runs(int code) {
   __builtin_cpu_init();

@@ -33,7 +33,7 @@ template <class T>
 struct TransSet : trans::Routines<T> {
   std::string name;
 
-  bool fuses() const { return name == "avx2" || name == "avx512_orq"; }
+  bool fuses() const { return ::fuses(name); }
 };
 template <class T>
 std::vector<TransSet<T>> trans_sets() {

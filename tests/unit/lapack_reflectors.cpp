@@ -17,7 +17,7 @@ using namespace dense;
 struct Rounding {
   bool avx2, fused;
 
-  explicit Rounding(const std::string& set) : avx2(set == "avx2"), fused(avx2 || set == "avx512_orq") {}
+  explicit Rounding(const std::string& set) : avx2(set == "avx2"), fused(fuses(set)) {}
   double madd(double a, double b, double c) const { return fused ? std::fma(a, b, c) : a * b + c; }
   // Whether entry i of n is one that the vectors of AVX2 leave over.
   bool rest(int i, int n, int width = 4) const { return avx2 && i >= n / width * width; }

@@ -19,7 +19,7 @@ using Vector = std::vector<double>;
 
 struct Facts {
   std::string name;
-  bool fused = name == "avx2" || name == "avx512_orq";
+  bool fused = fuses(name);
   bool follows_the_blas = name == "def" || name == "tolv" || name == "avx512_orq";
 
   double less(double x, double y, double z) const { return fused ? std::fma(-y, z, x) : x - y * z; }

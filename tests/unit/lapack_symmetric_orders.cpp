@@ -32,7 +32,7 @@ struct Case {
   int alignment;  // 2: all operands on a boundary, 1: all 8 bytes behind one, -1: odd leading dimensions
   bool grouped;
 
-  bool fused() const { return set == "avx2" || set == "avx512_orq"; }
+  bool fused() const { return fuses(set); }
   idx lanes() const { return set.starts_with("avx") ? 4 : 2; }
   double madd(double a, double b, double c) const { return fused() ? fma(a, b, c) : a * b + c; }
   bool is_off(idx row) const { return grouped && alignment > 0 && row % 2 == alignment % 2; }

@@ -17,7 +17,7 @@ class Level1 : public testing::TestWithParam<KernelSet> {
  protected:
   const blas::Level1& kernels = GetParam().level1;
   const std::string set = GetParam().name;
-  const bool fused = set == "avx2" || set == "avx512_orq";
+  const bool fused = fuses(set);
 
   double madd(double a, double b, double c) const { return fused ? std::fma(a, b, c) : a * b + c; }
 };

@@ -31,9 +31,8 @@ struct Matrix {
 bool is(const KernelSet& set, std::initializer_list<std::string_view> names) {
   return std::ranges::find(names, set.name) != names.end();
 }
-bool fuses(const KernelSet& set) { return is(set, {"avx2", "avx512_orq"}); }
 double madd(const KernelSet& set, double a, double b, double c) {
-  return fuses(set) ? std::fma(a, b, c) : a * b + c;
+  return fuses(set.name) ? std::fma(a, b, c) : a * b + c;
 }
 int lanes(const KernelSet& set) { return styles.at(set.name).lanes; }
 
@@ -244,7 +243,7 @@ TEST(SymmetricOrders, Leaves) {
   each_update([&](const KernelSet& set, Uplo uplo, Op trans) {
     if (!has_levels(set)) return;
     for (auto [n, k] : sizes)
-      check_rank_k(set, set.level3.dsyrk_pst, uplo, trans, n, k, fuses(set),
+      check_rank_k(set, set.level3.dsyrk_pst, uplo, trans, n, k, fuses(set.name),
                    [=](auto& r) { r.leaves(0, n); });
   });
 }
@@ -271,7 +270,7 @@ TEST(SymmetricOrders, Levels) {
   for (const KernelSet& set : kernel_sets())
     for (const auto& t : cases)
       if (is(set, {t.set}))
-        check_rank_k(set, set.level3.xdsyrk, Uplo(t.letters[0]), Op(t.letters[1]), t.n, 77, fuses(set),
+        check_rank_k(set, set.level3.xdsyrk, Uplo(t.letters[0]), Op(t.letters[1]), t.n, 77, fuses(set.name),
                      [&](auto& r) { r.levels(t.n, t.counts); });
 }
 
@@ -367,7 +366,7 @@ TEST(SymmetricOrders, ProductsWithoutWorkMemory) {
       const NoMemory refusal;
       set.level3.xdsymm(side, uplo, m, n, alpha, x, y, 0.7, c.mat());
     }
-    const Style style{lanes(set), {}, false, fuses(set)};
+    const Style style{lanes(set), {}, false, fuses(set.name)};
     for (idx j = 1; j <= n; ++j)
       for (idx i = 1; i <= m; ++i) {
         double& e = z(i, j);

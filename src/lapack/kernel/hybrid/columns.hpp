@@ -53,12 +53,12 @@ struct ByColumns {
 
 // Of a square matrix; returns the status.
 template <class Steps>
-idx factor_by_columns(Steps& steps, idx n, DMat a, const Tuning& tuning, idx threads) {
+idx factor_by_columns(Steps& steps, idx n, DMat a, const Tuning& tuning, idx parts) {
   ao_dag_context dag(n, n, a.ld, tuning, false);
   ByColumns<Steps> routine{dag, steps, a};
   HybridRun run(dag, routine);
   if (const idx refused = run.prepare()) return refused == Unsuitable ? NotShared : refused;
-  return run.factor(threads) ? 0 : stopped;
+  return run.factor(parts) ? 0 : stopped;
 }
 
 // With one card, which holds the last columns. For each panel: factor it, update on both, wait, and take back
@@ -66,14 +66,14 @@ idx factor_by_columns(Steps& steps, idx n, DMat a, const Tuning& tuning, idx thr
 template <class Steps>
 class Lockstep {
  public:
-  Lockstep(Steps& steps, Card card, idx m, idx n, DMat a, idx nb, idx threads)
+  Lockstep(Steps& steps, Card card, idx m, idx n, DMat a, idx nb, idx parts)
       : steps_(steps),
         card_(card),
         m_(m),
         n_(n),
         nb_(nb),
         tiles_((n - 1) / nb + 1),
-        threads_(threads),
+        parts_(parts),
         a_(a) {}
 
   // The two numbers tell what each reaches of its peak rate.
@@ -97,10 +97,10 @@ class Lockstep {
   bool load(double host_efficiency, double card_efficiency) {
     const std::optional<double> bytes = card_.usable_bytes();
     if (!bytes) return false;
-    const double host = host_efficiency * offload::peak_rate(0, 0, int(threads_));
+    const double host = host_efficiency * offload::peak_rate(0, 0, int(parts_));
     const double card = card_efficiency * offload::peak_rate(card_.device, 0, 236);
     const double host_share = host > 0 && card >= 0 ? host / (host + card) : 0;
-    const idx wanted = tiles_ + 1 - max(threads_, idx(host_share * double(tiles_)));
+    const idx wanted = tiles_ + 1 - max(parts_, idx(host_share * double(tiles_)));
     const idx fitting =
         idx((*bytes / sizeof(double) - double(steps_.extra())) / (double(nb_) * double(a_.ld))) - 1;
     const idx count = max(0, min(min(max(1, wanted), fitting), tiles_ - 1));
@@ -121,18 +121,18 @@ class Lockstep {
   void update_on_the_host(idx first_panel, idx last_panel, Span tiles) {
     const double panels = last_panel - first_panel + 1;
     const double work = panels * double(tiles.n) * double(m_) * double(nb_) * double(nb_);
-    parallel(min(threads_, tiles.n), work, [&](Team team) {
+    parallel(min(parts_, tiles.n), work, [&](Team team) {
       const Span own = deal(tiles.n, team);
       for (idx t = tiles.from + own.from; t < tiles.from + own.end(); ++t)
         for (idx p = first_panel; p <= last_panel; ++p) steps_.update(tile(p), tile(t), {team.rank, true});
     });
   }
 
-  // The card's last few all at once. While the host has more columns than threads, one for every other panel.
+  // The card's last few all at once. While the host has more columns than parts, one for every other panel.
   bool take_back(idx p) {
     const idx left = tiles_ - on_host_;
-    const bool host_has_enough = on_host_ - p > threads_ && (tiles_ - p) % 2 == 1;
-    const idx end = on_host_ + (left < threads_ / 2 ? left : host_has_enough ? 0 : 1);
+    const bool host_has_enough = on_host_ - p > parts_ && (tiles_ - p) % 2 == 1;
+    const idx end = on_host_ + (left < parts_ / 2 ? left : host_has_enough ? 0 : 1);
     for (; on_host_ < end; ++on_host_)
       if (!card_.fetch(m_, tile(on_host_).n, place(on_host_), 0, a_.from(1, on_host_ * nb_ + 1)))
         return false;
@@ -141,7 +141,7 @@ class Lockstep {
 
   Steps& steps_;
   const Card card_;
-  const idx m_, n_, nb_, tiles_, threads_;
+  const idx m_, n_, nb_, tiles_, parts_;
   const DMat a_;
   idx first_on_card_ = 0, on_host_ = 0;  // tile columns: how many the host had at first, and has now
   offload::CardBuffer buffer_, extra_;   // the first begins with the slot of the panel

@@ -46,9 +46,9 @@ struct LuSteps : LuFactorization {
                        beside, columns.from(end + 1, 1).handle});
   }
 
-  idx finish(idx status, idx threads, idx& info) const {
+  idx finish(idx status, idx parts, idx& info) const {
     if (status != 0) return status;
-    interchange_left(round_down(n - 1, nb), nb, threads);
+    interchange_left(round_down(n - 1, nb), nb, parts);
     info = zero;
     return 0;
   }
@@ -62,17 +62,17 @@ idx dgetrf(idx m, idx n, DMat a, Array<idx> ipiv, idx& info, const Tuning& tunin
   info = 0;
   if (tuning.nb < 1 || tuning.nb >= min(m, n)) return of_the_host(lapack::dgetrf(m, n, a, ipiv), info);
   if (m != n) return NotShared;
-  const idx threads = serv::get_max_threads();
+  const idx parts = serv::get_max_threads();
   LuSteps lu(n, n, a, ipiv, tuning.nb);
-  return lu.finish(factor_by_columns(lu, n, a, tuning, threads), threads, info);
+  return lu.finish(factor_by_columns(lu, n, a, tuning, parts), parts, info);
 }
 
 idx dgetrf_with(int device, idx m, idx n, DMat a, Array<idx> ipiv, idx& info, idx nb) {
   info = 0;
   if (m < n || n <= nb) return min<idx>(0, of_the_host(lapack::dgetrf(m, n, a, ipiv), info));
-  const idx threads = serv::get_max_threads();
+  const idx parts = serv::get_max_threads();
   LuSteps lu(m, n, a, ipiv, nb);
-  return lu.finish(Lockstep(lu, {device}, m, n, a, nb, threads).factor(0.7, 0.4), threads, info);
+  return lu.finish(Lockstep(lu, {device}, m, n, a, nb, parts).factor(0.7, 0.4), parts, info);
 }
 
 }  // namespace lapack::hybrid

@@ -23,7 +23,7 @@ class QrSteps {
     idx work_from, length;
   };
 
-  QrSteps(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork, idx nb, idx threads, double threshold,
+  QrSteps(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork, idx nb, idx parts, double threshold,
           Extra extra)
       : m_(m),
         n_(n),
@@ -31,7 +31,7 @@ class QrSteps {
         tiles_((n - 1) / nb + 1),
         a_(a),
         tau_(tau),
-        threads_(threads),
+        parts_(parts),
         threshold_(threshold),
         extra_(extra),
         memory_(needed(), work, lwork),
@@ -44,7 +44,7 @@ class QrSteps {
   bool factor(Span panel, Worker worker) const {
     const idx top = panel.from + 1, rows = m_ - panel.from;
     factor_panel(rows, panel.n, a_.from(top, top), tau_.from(top), t(panel),
-                 worker.alone ? 1 : panel_parts(rows, panel.n, threads_), threshold_);
+                 worker.alone ? 1 : panel_parts(rows, panel.n, parts_), threshold_);
     return true;
   }
 
@@ -70,8 +70,8 @@ class QrSteps {
   }
 
  private:
-  // Squares of order nb: one for each panel, then one for each thread.
-  idx needed() const { return (tiles_ + threads_) * nb_ * nb_; }
+  // Squares of order nb: one for each panel, then one for each part.
+  idx needed() const { return (tiles_ + parts_) * nb_ * nb_; }
   DMat block(idx number) const { return {blocks_ + number * nb_ * nb_, nb_}; }
   DMat t(Span panel) const { return block(panel.from / nb_); }
   Handle t_on_card(Span panel, Handle extra) const {
@@ -81,7 +81,7 @@ class QrSteps {
   const idx m_, n_, nb_, tiles_;
   const DMat a_;
   const DArray tau_;
-  const idx threads_;
+  const idx parts_;
   const double threshold_;
   const Extra extra_;
   WorkArea memory_;
@@ -93,22 +93,22 @@ class QrSteps {
 idx dgeqrf(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork, idx& info, const Tuning& tuning) {
   info = 0;
   if (min(m, n) <= 0) return with_best(work, 1);
-  const idx threads = serv::get_max_threads(), nb = tuning.nb, best = (nb + threads * nb + 4) * n + 1;
+  const idx parts = serv::get_max_threads(), nb = tuning.nb, best = (nb + parts * nb + 4) * n + 1;
   with_best(work, best);
   if (lwork == -1) return Unsuitable;
   if (nb < 1 || nb >= min(m, n)) return lapack::dgeqrf(m, n, a, tau, work, lwork);
   if (m != n) return NotShared;
   const idx factors = round_up(n, nb) * nb + 2 * n;
-  QrSteps qr(n, n, a, tau, work, lwork, nb, threads, 1e-30, {true, factors, factors + pad(a.ld) * nb});
+  QrSteps qr(n, n, a, tau, work, lwork, nb, parts, 1e-30, {true, factors, factors + pad(a.ld) * nb});
   if (!qr) return lapack::dgeqrf(m, n, a, tau, work, lwork);
-  const idx status = factor_by_columns(qr, n, a, tuning, threads);
+  const idx status = factor_by_columns(qr, n, a, tuning, parts);
   with_best(work, best);
   return status;
 }
 
 idx dgeqrf_with(int device, idx m, idx n, DMat a, DArray tau, DArray work, idx lwork, idx& info, idx nb) {
   info = 0;
-  const idx threads = serv::get_max_threads(), best = nb * n * threads + nb * nb + 1;
+  const idx parts = serv::get_max_threads(), best = nb * n * parts + nb * nb + 1;
   if (lwork == -1) {
     with_best(work, best);
     return Unsuitable;
@@ -119,8 +119,8 @@ idx dgeqrf_with(int device, idx m, idx n, DMat a, DArray tau, DArray work, idx l
     const Scratch<double> own(lwork < n ? n : 0);
     if (lwork >= n || own)
       status = lapack::dgeqrf(m, n, a, tau, lwork >= n ? work : own.get(), max(lwork, n));
-  } else if (QrSteps qr{m, n, a, tau, work, lwork, nb, threads, least_safe_sum, {false, nb * nb, best}}) {
-    status = Lockstep(qr, {device}, m, n, a, nb, threads).factor(0.8, 0.38);
+  } else if (QrSteps qr{m, n, a, tau, work, lwork, nb, parts, least_safe_sum, {false, nb * nb, best}}) {
+    status = Lockstep(qr, {device}, m, n, a, nb, parts).factor(0.8, 0.38);
   }
   with_best(work, best);
   return status;

@@ -81,13 +81,13 @@ class HybridRun {
   }
 
   // False when the routine ended the work.
-  bool factor(idx threads) {
+  bool factor(idx parts) {
     if (!routine_.first_panel()) return false;
     dag_.first_column_is_done();
     for (idx k = 1; k <= dag_.cards(); ++k)
       if (dag_.card(k).has_bundle() && !routine_.send_factor(sites_[k], 0, 0)) dag_.do_without_cards();
     const double work = double(dag_.m) * double(dag_.n) * double(dag_.n) / 3;
-    parallel(threads, work, [&](Team part) { take_tasks(part.rank); });
+    parallel(parts, work, [&](Team part) { take_tasks(part.rank); });
     return !commits_.stopped();
   }
 
