@@ -187,18 +187,17 @@ Info dggevx(char balanc, char jobvl, char jobvr, char sense, idx n, DMat a, DMat
   if (lwork == -1 || n == 0) return 0;
 
   Eigenproblem problem{left, right, n, a, b, alphar, alphai, beta, vl, vr, left || right || conditions};
-  Info failed = 0;
   problem.scale_into_range();
-  for (const char job : {balanc, is(balanc, 'B') ? 'P' : 'N'}) {  // without scaling only where it does harm
+  Info failed = solve_balanced(balanc, [&](char job) {
     problem.balance(job, lscale, rscale, work);
     ilo = problem.ilo, ihi = problem.ihi;
     abnrm = dlange('1', n, n, a, nullptr), bbnrm = dlange('1', n, n, b, nullptr);
     problem.a_range.undo(1, &abnrm), problem.b_range.undo(1, &bbnrm);
-    failed = problem.iterate(work, lwork);
-    if (!failed) failed = reported("DGGEVX", problem.finish(work));
-    if (failed != spoiled) break;
-    problem.unscaled->restore(a, b);
-  }
+    Info result = problem.iterate(work, lwork);
+    if (!result) result = reported("DGGEVX", problem.finish(work));
+    if (result == spoiled) problem.unscaled->restore(a, b);
+    return result;
+  });
   if (!failed && conditions) failed = problem.find_conditions(sense, rconde, rcondv, work, lwork, bwork);
   problem.scale_back(failed);
   work(1) = double(best);

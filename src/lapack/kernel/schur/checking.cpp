@@ -45,6 +45,35 @@ double lower_quartile(Values values, DArray x) {
   return x(1 + quarter);
 }
 
+// A - mu B, or A - mu I.
+void form_shifted(const Unscaled& pencil, double mu, DMat m) {
+  for (idx j = 1; j <= pencil.n; ++j) {
+    blas::xdcopy(pencil.n, pencil.a.down(1, j), m.down(1, j));
+    if (pencil.b.p) blas::xdaxpy(pencil.n, -mu, pencil.b.down(1, j), m.down(1, j));
+    else m(j, j) -= mu;
+  }
+}
+
+enum class Verdict { Right, Wrong, Open };
+
+// What the determinant of A - mu B tells of all eigenvalues. M and x are work areas.
+Verdict judge_at(double mu, const Unscaled& pencil, Values values, DMat m, Array<idx> pivots, DArray x) {
+  const idx n = pencil.n;
+  const double b_norm = pencil.b.p ? pencil.b_norm : std::sqrt(double(n));
+  form_shifted(pencil, mu, m);
+  LuFactorization{n, n, m, pivots}.factor({0, n}, {});  // unlike dgetrf it makes no reports
+  const double unit = 5 * eps * (pencil.a_norm + std::fabs(mu) * b_norm);
+  double difference = logarithm_of_product(pencil, values, mu);
+  for (idx i = 1; i <= n; ++i) {
+    const double pivot = std::fabs(m(i, i));
+    if (!(pivot >= unit)) return Verdict::Open;  // mu is too close to an eigenvalue
+    difference -= std::log(pivot);
+  }
+  const double most = double(n) * unit * norm_of_inverse(n, m, pivots, x);
+  if (!(most < 1)) return Verdict::Open;
+  return std::fabs(difference) <= most ? Verdict::Right : Verdict::Wrong;
+}
+
 }  // namespace
 
 // One factorization of A - mu B tells about all eigenvalues at once. Its determinant is the product of all
@@ -54,36 +83,25 @@ double lower_quartile(Values values, DArray x) {
 //
 // Where scaling has spoiled eigenvalues, the difference is larger for one of two mu, but for 2 % of such
 // matrices. It can be where the errors of each single eigenvalue are harmless, and solving without scaling
-// would lose the small ones. So then vectors are found, which decide as they do for other drivers.
+// would lose the small ones. So then vectors are found, which decide as they do for other drivers. They also
+// do where both mu leave it open, as for a nearly singular pencil.
 Info check(const Unscaled& pencil, Values values) {
-  if (!pencil) return 0;
+  if (pencil.harm() == Unscaled::Harm::None) return 0;
   const idx n = pencil.n;
   const Scratch<double> memory(n * (n + 1));
   const Scratch<idx> pivots(n);
-  if (!pencil.a.p || !memory || !pivots) return no_memory;
+  if (!pencil.is_kept() || !memory || !pivots) return no_memory;
   const DMat m{memory.get(), n};
   const DArray x{&m(1, n + 1)};
-  const bool matrix = !pencil.b.p;
-  const double b_norm = matrix ? std::sqrt(double(n)) : pencil.b_norm;
-  for (const double mu : {-0.1 * pencil.a_norm / b_norm, -lower_quartile(values, x)}) {
-    for (idx j = 1; j <= n; ++j) {
-      blas::xdcopy(n, pencil.a.down(1, j), m.down(1, j));
-      if (matrix) m(j, j) -= mu;
-      else blas::xdaxpy(n, -mu, pencil.b.down(1, j), m.down(1, j));
-    }
-    LuFactorization{n, n, m, pivots.get()}.factor({0, n}, {});  // unlike dgetrf it makes no reports
-    const double unit = 5 * eps * (pencil.a_norm + std::fabs(mu) * b_norm);
-    double least = unit;
-    for (idx i = 1; i <= n; ++i) least = min(least, std::fabs(m(i, i)));
-    if (!(least == unit)) continue;  // mu is too close to an eigenvalue
-    double difference = logarithm_of_product(pencil, values, mu);
-    for (idx i = 1; i <= n; ++i) difference -= std::log(std::fabs(m(i, i)));
-    const double most = double(n) * unit * norm_of_inverse(n, m, pivots.get(), x);
-    if (most >= 1 || !(std::fabs(difference) > most)) continue;
-    xdlaset('A', n, n, 0, 1, m);
-    return mend(pencil, Right, values, m);
+  const double b_norm = pencil.b.p ? pencil.b_norm : std::sqrt(double(n));
+  Verdict verdict = judge_at(-0.1 * pencil.a_norm / b_norm, pencil, values, m, pivots.get(), x);
+  if (verdict != Verdict::Wrong) {
+    const Verdict other = judge_at(-lower_quartile(values, x), pencil, values, m, pivots.get(), x);
+    if (other != Verdict::Open) verdict = other;
   }
-  return 0;
+  if (verdict == Verdict::Right) return 0;
+  xdlaset('A', n, n, 0, 1, m);
+  return mend(pencil, Right, values, m);
 }
 
 }  // namespace lapack::schur

@@ -124,17 +124,16 @@ Info dgeev(char jobvl, char jobvr, idx n, DMat a, DArray wr, DArray wi, DMat vl,
   if (lwork == -1 || n <= 0) return 0;
 
   const IntoRange range = problem.scale_into_range();
-  Info failed = 0;
   idx ilo, ihi;
   problem.save_before_balancing();
-  for (const char balanc : {'B', 'P'}) {  // without scaling only where it does harm
-    balance(balanc, n, a, ilo, ihi, work, true);
-    const Unscaled unscaled = problem.unscaled(balanc, ilo, ihi, work);
-    failed = problem.solve(ilo, ihi, work.from(n + 1), lwork - n);
-    if (!failed) failed = reported("DGEEV ", problem.finish(balanc, ilo, ihi, work, unscaled));
-    if (failed != spoiled) break;
-    unscaled.restore(a);
-  }
+  const Info failed = solve_balanced('B', [&](char job) {
+    balance(job, n, a, ilo, ihi, work, true);
+    const Unscaled unscaled = problem.unscaled(job, ilo, ihi, work);
+    Info result = problem.solve(ilo, ihi, work.from(n + 1), lwork - n);
+    if (!result) result = reported("DGEEV ", problem.finish(job, ilo, ihi, work, unscaled));
+    if (result == spoiled) unscaled.restore(a);
+    return result;
+  });
   problem.scale_back(failed, ilo, range);
   work(1) = double(best);
   return failed;
@@ -157,22 +156,21 @@ Info dgeevx(char balanc, char jobvl, char jobvr, char sense, idx n, DMat a, DArr
   if (lwork == -1 || n == 0) return 0;
 
   const IntoRange range = problem.scale_into_range();
-  Info failed = 0;
   problem.save_before_balancing();
-  for (const char job : {balanc, is(balanc, 'B') ? 'P' : 'N'}) {  // likewise
+  const Info failed = solve_balanced(balanc, [&](char job) {
     dgebal(job, n, a, ilo, ihi, scale);
     abnrm = dlange('1', n, n, a, nullptr);
     range.undo(1, &abnrm);
     const Unscaled unscaled = problem.unscaled(job, ilo, ihi, scale);
-    failed = problem.solve(ilo, ihi, work, lwork);
-    if (idx found; !failed && !is(sense, 'N')) {
+    Info result = problem.solve(ilo, ihi, work, lwork);
+    if (idx found; !result && !is(sense, 'N')) {
       dtrsna(sense, 'A', nullptr, n, a, vl, vr, rconde, rcondv, n, found, {work.p, n}, iwork);
       if (separations) range.undo(n, rcondv);
     }
-    if (!failed) failed = reported("DGEEVX", problem.finish(job, ilo, ihi, scale, unscaled));
-    if (failed != spoiled) break;
-    unscaled.restore(a);
-  }
+    if (!result) result = reported("DGEEVX", problem.finish(job, ilo, ihi, scale, unscaled));
+    if (result == spoiled) unscaled.restore(a);
+    return result;
+  });
   problem.scale_back(failed, ilo, range);
   work(1) = double(best);
   return failed;

@@ -13,6 +13,13 @@ Info mend(const Unscaled& pencil, Side side, Values values, DMat v);
 // For drivers that find no vectors.
 Info check(const Unscaled& pencil, Values values);
 
+// Solves with the balancing that was asked for and, if that spoils eigenvalues, again without scaling.
+template <class Solve>
+Info solve_balanced(char job, Solve solve) {
+  const Info result = solve(job);
+  return result == spoiled ? solve(is(job, 'B') ? 'P' : 'N') : result;
+}
+
 // Passes a driver's result on, and lets the host hear of refused memory.
 Info reported(std::string_view driver, Info result);
 

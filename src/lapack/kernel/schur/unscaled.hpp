@@ -35,28 +35,32 @@ struct Balancing {
 
 class Unscaled {
  public:
-  // Drivers that find vectors keep a copy `before`. For others the balanced pencil is scaled back.
+  // What scaling can have done at worst.
+  enum class Harm { None, ToVectors, ToValues };
+
+  // A driver keeps a copy `before`, whose matrices are null where memory was refused. Only one that finds no
+  // vectors of a single matrix needs none: the factors are powers of 2, so the way back is exact.
   Unscaled(bool vectors, Pencil before, Pencil balanced, Balancing balancing);
 
-  // Whether scaling can have done harm.
-  explicit operator bool() const { return doubtful_; }
-  // The answer where memory is refused: 0 if the harm is small at worst.
-  Info without_memory() const { return growth_ > most_error * double(n) ? no_memory : 0; }
+  Harm harm() const { return harm_; }
+  // Whether the pencil is at hand. There is no need for it without harm.
+  bool is_kept() const { return a.p; }
+  // The answer where memory is refused.
+  Info without_memory() const { return harm_ == Harm::ToValues ? no_memory : 0; }
 
   // Gives the pencil back to the driver.
   void restore(DMat to_a, DMat to_b = {}) const;
 
-  // Without memory A is null.
   const idx n;
   const Balancing balancing;
   DMat a{}, b{};
   double a_norm = 0, b_norm = 0;
 
  private:
-  void scale_back(DMat x) const;
+  Harm harm_of(double growth, bool vectors) const;
+  void scale_back() const;
 
-  bool doubtful_ = false;
-  double growth_ = 0;  // of errors, at most
+  Harm harm_ = Harm::None;
   std::optional<Scratch<double>> memory_;
 };
 
