@@ -11,8 +11,8 @@
 
 namespace lapack {
 
-Info dgbtrf(idx m, idx n, idx kl, idx ku, DMat ab, Array<idx> ipiv);
-Info xdgbtrf(idx m, idx n, idx kl, idx ku, DMat ab, Array<idx> ipiv);  // checks nothing
+[[nodiscard]] Info dgbtrf(idx m, idx n, idx kl, idx ku, DMat ab, Array<idx> ipiv);
+[[nodiscard]] Info xdgbtrf(idx m, idx n, idx kl, idx ku, DMat ab, Array<idx> ipiv);  // checks nothing
 Info dgbtf2(idx m, idx n, idx kl, idx ku, DMat ab, Array<idx> ipiv);
 
 Info dgbtrs(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Array<const idx> ipiv, DMat b);

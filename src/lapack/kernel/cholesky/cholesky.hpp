@@ -8,21 +8,21 @@
 namespace lapack {
 
 // A := its factor. No argument is checked.
-Info dpotrf(char uplo, idx n, DMat a);
+[[nodiscard]] Info dpotrf(char uplo, idx n, DMat a);
 // For the drivers: the place where coprocessors may take a share.
-Info ao_dpotrf(char uplo, idx n, DMat a);
+[[nodiscard]] Info ao_dpotrf(char uplo, idx n, DMat a);
 // The same with checks, on the calling thread, and without reports to the progress handler.
 Info dpotf2(char uplo, idx n, DMat a);
 // dpotrf without a team of its own; true when the progress handler stopped it. That hears of `thread`, and of
 // the columns as if `offset` more stood to their left.
-bool xdpotrf(char uplo, idx n, DMat a, idx& info);
-bool dpotrf_local(char uplo, idx n, DMat a, idx& info, std::int32_t thread, idx offset);
+[[nodiscard]] bool xdpotrf(char uplo, idx n, DMat a, idx& info);
+[[nodiscard]] bool dpotrf_local(char uplo, idx n, DMat a, idx& info, std::int32_t thread, idx offset);
 
 // In packed storage; xdpptrf has no team of its own.
-Info dpptrf(char uplo, idx n, DArray ap);
-Info xdpptrf(char uplo, idx n, DArray ap);
+[[nodiscard]] Info dpptrf(char uplo, idx n, DArray ap);
+[[nodiscard]] Info xdpptrf(char uplo, idx n, DArray ap);
 // With kd diagonals on each side, in band storage; dpbtf2 goes column by column and makes no reports.
-Info dpbtrf(char uplo, idx n, idx kd, DMat ab);
+[[nodiscard]] Info dpbtrf(char uplo, idx n, idx kd, DMat ab);
 Info dpbtf2(char uplo, idx n, idx kd, DMat ab);
 // A = S' S, where S has the band of A and is upper triangular in its first split_point() rows, lower
 // triangular in the others. A positive result tells the pivot that was not positive.

@@ -9,9 +9,9 @@ namespace lapack {
 
 // A := D and the multipliers. A positive result tells the first block that was found to be zero; the factors
 // are complete all the same. dsytf2 and dsptf2 go column by column and make no reports.
-Info dsytrf(char uplo, idx n, DMat a, Array<idx> ipiv, DArray work, idx lwork);
+[[nodiscard]] Info dsytrf(char uplo, idx n, DMat a, Array<idx> ipiv, DArray work, idx lwork);
 Info dsytf2(char uplo, idx n, DMat a, Array<idx> ipiv);
-Info dsptrf(char uplo, idx n, DArray ap, Array<idx> ipiv);
+[[nodiscard]] Info dsptrf(char uplo, idx n, DArray ap, Array<idx> ipiv);
 Info dsptf2(char uplo, idx n, DArray ap, Array<idx> ipiv);
 // One panel of it, with its update of the rest: kb := nb - 1 or nb columns, or all if nb >= n. W has n rows
 // and nb columns; for a packed matrix nb more, and nb for each thread. A uplo of T there asks for their

@@ -176,8 +176,7 @@ Info dsysv(char uplo, idx n, idx nrhs, DMat a, Array<idx> ipiv, DMat b, DArray w
   if (Info bad = first_wrong("DSYSV ", {letter<Uplo>(uplo, 1), size(n, 2), size(nrhs, 3), holds(a, n, 5),
                                         holds(b, n, 8), enough(lwork, 1, 10)}))
     return bad;
-  dsytrf(uplo, n, a, ipiv, work, -1);
-  if (lwork == -1) return 0;
+  if (const Info asked = dsytrf(uplo, n, a, ipiv, work, -1); asked || lwork == -1) return asked;
   const double best = work(1);
   const Info failed = dsytrf(uplo, n, a, ipiv, work, lwork);
   work(1) = best;

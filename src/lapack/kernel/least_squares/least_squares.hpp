@@ -22,8 +22,10 @@ void dlaic1(idx job, idx j, CArray x, double sest, CArray w, double gamma, doubl
             double& c);
 
 // A = QR and B = QTZ, for n rows; A = RQ and B = ZTQ, for n columns.
-Info dggqrf(idx n, idx m, idx p, DMat a, DArray taua, DMat b, DArray taub, DArray work, idx lwork);
-Info dggrqf(idx m, idx p, idx n, DMat a, DArray taua, DMat b, DArray taub, DArray work, idx lwork);
+[[nodiscard]] Info dggqrf(idx n, idx m, idx p, DMat a, DArray taua, DMat b, DArray taub, DArray work,
+                          idx lwork);
+[[nodiscard]] Info dggrqf(idx m, idx p, idx n, DMat a, DArray taua, DMat b, DArray taub, DArray work,
+                          idx lwork);
 // The least |c - A x| with B x = d; and the least |y| with d = A x + B y. The result 1 tells that the
 // triangle of B is singular, 2 that of A.
 Info dgglse(idx m, idx n, idx p, DMat a, DMat b, DArray c, DArray d, DArray x, DArray work, idx lwork);

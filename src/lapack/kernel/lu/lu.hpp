@@ -7,18 +7,18 @@ namespace lapack {
 
 // A := L and U with P A = L U: row i was interchanged with row ipiv(i). A positive result tells the first
 // zero on the diagonal of U; the factors are complete all the same. No argument is checked.
-Info dgetrf(idx m, idx n, DMat a, Array<idx> ipiv);
+[[nodiscard]] Info dgetrf(idx m, idx n, DMat a, Array<idx> ipiv);
 // The same without reports to the progress handler.
 Info dgetf2(idx m, idx n, DMat a, Array<idx> ipiv);
 // For the drivers: the place where coprocessors may take a share.
-Info ao_dgetrf(idx m, idx n, DMat a, Array<idx> ipiv);
+[[nodiscard]] Info ao_dgetrf(idx m, idx n, DMat a, Array<idx> ipiv);
 
 // The ways of dgetrf by themselves; true when the progress handler stopped them. It hears of `thread`, and of
 // the columns as if `offset` more stood to their left. The first two have no team of their own; dgetrf_ib
 // has one for each panel, and checks its arguments.
-bool xdgetrf(idx m, idx n, DMat a, Array<idx> ipiv, idx& info);
-bool dgetrf_local(idx m, idx n, DMat a, Array<idx> ipiv, idx& info, idx thread, idx offset);
-bool dgetrf_ib(idx m, idx n, DMat a, Array<idx> ipiv, idx& info, idx thread, idx offset);
+[[nodiscard]] bool xdgetrf(idx m, idx n, DMat a, Array<idx> ipiv, idx& info);
+[[nodiscard]] bool dgetrf_local(idx m, idx n, DMat a, Array<idx> ipiv, idx& info, idx thread, idx offset);
+[[nodiscard]] bool dgetrf_ib(idx m, idx n, DMat a, Array<idx> ipiv, idx& info, idx thread, idx offset);
 
 // Interchanges the rows k1 to k2 of A, one after the other, with those that ipiv names; from k2 to k1 when
 // incx is negative. incx is the way from one pivot to the next.

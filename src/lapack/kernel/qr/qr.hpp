@@ -17,8 +17,8 @@ namespace lapack {
 using BlockedFactorization = Info(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork);
 using UnblockedFactorization = Info(idx m, idx n, DMat a, DArray tau, DArray work);
 // Only dgerqf checks its arguments. Drivers call the forms that may share their work with coprocessors.
-BlockedFactorization dgeqrf, dgeqlf, dgelqf, dgerqf, xdgeqrf, ao_dgeqrf, ao_dgeqlf, ao_dgelqf;
-BlockedFactorization errchk_dgeqrf, errchk_dgeqlf, errchk_dgelqf;
+[[nodiscard]] BlockedFactorization dgeqrf, dgeqlf, dgelqf, dgerqf, xdgeqrf, ao_dgeqrf, ao_dgeqlf, ao_dgelqf;
+[[nodiscard]] BlockedFactorization errchk_dgeqrf, errchk_dgeqlf, errchk_dgelqf;
 UnblockedFactorization dgeqr2, dgeql2, dgelq2, dgerq2;
 
 // A P = QR, where each step takes the longest column that is left. Columns whose jpvt is not 0 come first, in
