@@ -12,6 +12,7 @@
 #include "lapack/kernel/hessenberg/hessenberg.hpp"
 #include "lapack/kernel/indefinite/indefinite.hpp"
 #include "lapack/kernel/qr/qr.hpp"
+#include "lapack/kernel/qr/rz.hpp"
 #include "lapack/kernel/schur/schur.hpp"
 #include "support/data.hpp"
 #include "support/no_memory.hpp"
@@ -88,7 +89,13 @@ Info call_dormqr(DMat a, DMat b, Areas& s) {
   if (Info failed = dgeqrf(n, n, a, s.x, s.work, room)) return failed;
   return dormqr('R', 'N', 20, n, n, a, s.x, b, s.work, room);
 }
-// Balanced, reduced, and the Schur form reordered.
+// One row, and a product in which the reflectors stand in rows.
+Info call_dormlq(DMat a, DMat b, Areas& s) {
+  if (Info failed = dgelqf(n, wide, a, s.x, s.work, room)) return failed;
+  if (Info failed = dormlq('R', 'N', 1, wide, n, a, s.x, b, s.work, room)) return failed;
+  return dtzrzf(n, wide, a, s.x, s.work, room);
+}
+// Balanced, reduced, the Schur form reordered twice, and its vectors.
 Info call_dtrsen(DMat a, DMat b, Areas& s) {
   idx first, last, m;
   double mean, gap;
@@ -98,13 +105,21 @@ Info call_dtrsen(DMat a, DMat b, Areas& s) {
   dlaset('L', n - 2, n - 2, 0, 0, a.from(3, 1));
   if (Info failed = dhseqr('S', 'I', n, first, last, a, s.x, s.y, b, s.work, room)) return failed;
   for (idx i = 0; i < n; ++i) s.integers[i] = i % 3 == 2;
-  return dtrsen('B', 'V', s.integers, n, a, b, s.x, s.y, m, mean, gap, s.work, room, s.integers + n,
-                room - n);
+  if (Info failed = dtrsen('B', 'V', s.integers, n, a, b, s.x, s.y, m, mean, gap, s.work, room,
+                           s.integers + n, room - n))
+    return failed;
+  idx from = n, to = 1;
+  if (Info failed = dtrexc('V', n, a, b, from, to, s.work)) return failed;
+  return dtrevc('L', 'B', s.integers, n, a, b, b, n, m, s.work);
 }
 Info call_dhgeqz(DMat a, DMat b, Areas& s) {
   const DMat none{nullptr, 1};
   if (Info failed = dgghrd('N', 'N', n, 1, n, a, b, none, none)) return failed;
-  return dhgeqz('S', 'N', 'N', n, 1, n, a, b, s.x, s.y, s.z, none, none, s.work, room);
+  if (Info failed = dhgeqz('S', 'N', 'N', n, 1, n, a, b, s.x, s.y, s.z, none, none, s.work, room))
+    return failed;
+  idx from = n, to = 1, m;
+  if (Info failed = dtgexc(false, false, n, a, b, none, none, from, to, s.work, room)) return failed;
+  return dtgevc('R', 'A', s.integers, n, a, b, none, {s.work + 6 * n, n}, n, m, s.work);
 }
 
 TEST(Uncrowded, ChangesNoBit) {
@@ -113,7 +128,7 @@ TEST(Uncrowded, ChangesNoBit) {
     Info (*call)(DMat a, DMat b, Areas& areas);
   } const cases[]{{"dpstrf", call_dpstrf}, {"dsytrs", call_dsytrs}, {"dgbtrs", call_dgbtrs},
                   {"dgbbrd", call_dgbbrd}, {"dtgsja", call_dtgsja}, {"dormqr", call_dormqr},
-                  {"dtrsen", call_dtrsen}, {"dhgeqz", call_dhgeqz}};
+                  {"dormlq", call_dormlq}, {"dtrsen", call_dtrsen}, {"dhgeqz", call_dhgeqz}};
   const std::vector<double> given = integers(2 * n * wide);
   static Areas areas;
   for (const auto& [name, call] : cases) {

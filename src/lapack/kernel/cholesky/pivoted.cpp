@@ -57,14 +57,14 @@ struct Pivoted {
 
   // Returns the rank.
   idx factor(idx nb, double tol) {
-    // A matrix of low rank is done within its first panel, long before a copy would pay.
-    std::optional<Uncrowded> roomy;
+    std::optional<Uncrowded<double>> roomy;
     for (idx i = 1; i <= n; ++i) piv(i) = i;
     for (const Span panel : Steps{{0, n}, nb}) {
-      if (!roomy && (panel.from > 0 || panel.n == n)) roomy.emplace(n, n, a, uplo == Upper ? 'U' : 'L');
       const idx k = panel.from + 1, next = panel.end() + 1;
       for (idx i = k; i <= n; ++i) squares(i) = 0, diagonal(i) = a(i, i);
       for (idx j = k; j < next; ++j) {
+        // Whatever has a low rank is done before a copy would pay.
+        if (64 * j > n && !roomy) roomy.emplace(n, n, a, uplo == Upper ? 'U' : 'L');
         const idx best = search(j);
         const double pivot = candidate(best);
         if (j == 1) {

@@ -2,7 +2,7 @@
 // equation of the two blocks, the columns of (-L; I) and (-R; I) span the deflating subspaces of the second
 // one, and orthogonal bases of them bring it to the front. The swap is made in a copy, and accepted only if
 // what must be zero is negligible and if the copy, transformed back, is the pencil again.
-#include "lapack/kernel/auxiliary/auxiliary.hpp"
+#include "lapack/kernel/auxiliary/uncrowded.hpp"
 #include "lapack/kernel/generalized/pencil.hpp"
 #include "lapack/kernel/norms/norms.hpp"
 #include "lapack/kernel/qr/qr.hpp"
@@ -194,6 +194,8 @@ Info dtgexc(bool wantq, bool wantz, idx n, DMat a, DMat b, DMat q, DMat z, idx& 
   work(1) = double(least);
   if (Info bad = first_wrong("DTGEXC", {enough(lwork, least, 15)})) return bad;
   if (lwork == -1) return 0;
+  const idx moved = rows_to_move(n, min(ifst, ilst), max(ifst, ilst));
+  const Uncrowded roomy_a(moved, n, a, 'H'), roomy_b(moved, n, b, 'H');
   const Info refused = move_block(n, a, ifst, ilst, [&](idx j, idx n1, idx n2) {
     return dtgex2(wantq, wantz, n, a, b, q, z, j, n1, n2, work, lwork);
   });

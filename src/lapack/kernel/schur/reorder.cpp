@@ -2,7 +2,7 @@
 // (-X; I) span the invariant subspace of T22, and reflectors that make them triangular bring T22 to the
 // front. Close eigenvalues can spoil X, so the swap is first made in a copy, and refused if that shows an
 // error.
-#include "lapack/kernel/auxiliary/auxiliary.hpp"
+#include "lapack/kernel/auxiliary/uncrowded.hpp"
 #include "lapack/kernel/schur/iteration.hpp"
 #include "lapack/kernel/schur/schur.hpp"
 
@@ -107,6 +107,7 @@ Info dtrexc(char compq, idx n, DMat t, DMat q, idx& ifst, idx& ilst, DArray work
           first_wrong("DTREXC", {letter(compq, "VN", 1), size(n, 2), holds(t, n, 4),
                                  holds(q, wantq ? n : 0, 6), between(ifst, 1, n, 7), between(ilst, 1, n, 8)}))
     return bad;
+  const Uncrowded roomy(rows_to_move(n, min(ifst, ilst), max(ifst, ilst)), n, t, 'H');
   return move_block(n, t, ifst, ilst,
                     [&](idx j, idx n1, idx n2) { return dlaexc(wantq, n, t, q, j, n1, n2, work); });
 }
