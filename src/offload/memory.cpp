@@ -34,7 +34,8 @@ struct Memory {
 };
 constinit Memory memories[table_size]{};
 
-// To hand out most of its memory, or to take it back, may take a healthy card many seconds.
+// To hand out most of its memory, or to take it back, may take a healthy card many seconds. So may the
+// runtime when it learns of a large buffer of the host.
 double seconds_for(uint64_t bytes, int32_t device) { return transfer_time(device, bytes, true); }
 
 backend::Object allocate_on_card(uint64_t bytes, int32_t device) {
@@ -90,7 +91,7 @@ Handle take_from_pool(uint64_t bytes, int32_t device) {
 }
 
 void empty(Staging& staging, int32_t device) {
-  const TimeLimit limit(device);
+  const TimeLimit limit(device, seconds_for(staging.bytes, device));
   if (staging.object) backend::unwrap(staging.object, device);
   serv::free(staging.host);
   staging = {};
@@ -156,8 +157,10 @@ int32_t staging_buffer(void** host, backend::Object* buffer, uint64_t bytes, int
     empty(staging, device);
     staging.bytes = whole_units(bytes, 4096);
     staging.host = serv::malloc(staging.bytes, 4096);
-    const TimeLimit limit(device);
-    if (staging.host) staging.object = backend::wrap(staging.host, staging.bytes, device);
+    if (staging.host) {
+      const TimeLimit limit(device, seconds_for(staging.bytes, device));
+      staging.object = backend::wrap(staging.host, staging.bytes, device);
+    }
     if (!staging.object) {
       empty(staging, device);
       return -1;

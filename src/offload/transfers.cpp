@@ -45,18 +45,23 @@ enum Way {
 // all or not at all is one piece.
 enum Pieces { Many, One };
 
-// Moves `bytes` between the card and the host's memory, which is `staging` unless the way is direct.
+// Moves `bytes` between the card and the host's memory, which is `staging` unless the way is direct. The card
+// is not blamed for the time that the host needs to pack them.
 template <class Repack>
-bool move(Direction direction, Way way, const Location& at, uint64_t bytes, void* memory,
-          backend::Object staging, Repack repack) {
-  const auto& [buffer, offset, room] = at;
+bool move(Direction direction, Way way, const Block& b, uint64_t bytes, void* memory, backend::Object staging,
+          Repack repack) {
+  const auto [buffer, offset, room] = locate(b.handle, b.device);
+  const auto in_time = [&](auto call, auto... arguments) {
+    const TimeLimit limit(b.device, transfer_time(b.device, bytes, false));
+    return call(arguments...) == 0;
+  };
   if ((direction == ToHost || way == Staged) &&
-      (way == Copied ? backend::copy(buffer, offset, staging, 0, bytes, 0)
-                     : backend::read(buffer, offset, memory, bytes)) != 0)
+      !(way == Copied ? in_time(backend::copy, buffer, offset, staging, 0, bytes, 0)
+                      : in_time(backend::read, buffer, offset, memory, bytes)))
     return false;
   if (way != Direct) repack();
-  return direction == ToHost || (way == Copied ? backend::copy(staging, 0, buffer, offset, bytes, 0)
-                                               : backend::write(memory, buffer, offset, bytes)) == 0;
+  return direction == ToHost || (way == Copied ? in_time(backend::copy, staging, 0, buffer, offset, bytes, 0)
+                                               : in_time(backend::write, memory, buffer, offset, bytes));
 }
 
 // repack(staging, first, count) fills the staging buffer from so many columns of the host's block, or those
@@ -78,9 +83,7 @@ int32_t transfer(Direction direction, Way way, Pieces pieces, const Block& b, co
     backend::Object staging = 0;
     if (way != Direct && staging_buffer(&memory, &staging, bytes, direction == ToDevice, b.device) != 0)
       return -1;
-    const TimeLimit limit(b.device, transfer_time(b.device, bytes, false));
-    if (!move(direction, way, locate(piece.handle, b.device), bytes, memory, staging,
-              [&] { repack(memory, first, piece.cols); })) {
+    if (!move(direction, way, piece, bytes, memory, staging, [&] { repack(memory, first, piece.cols); })) {
       distrust(b.device);
       return -1;
     }
