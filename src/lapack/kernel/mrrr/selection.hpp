@@ -23,6 +23,7 @@ struct Selection {
   }
 
   bool is_all(idx n) const { return range == 'A' || (range == 'I' && il == 1 && iu == n); }
+  idx count() const { return iu - il + 1; }  // of a range by number
   bool is_empty_interval() const { return range == 'V' && vl >= vu; }
   // Of eigenvalue number i.
   bool takes(idx i, double value) const {
