@@ -20,6 +20,7 @@ struct Process {
   Mutex meeting;  // held while the runtime starts or meets a thread, and for the list of guests
   Guest* guests = nullptr;
   bool runtime_runs = false;                 // and has been started or met through the library
+  bool runtime_moves_threads = false;        // unless the system lets nobody do that
   bool keeps_processors = false;             // of its threads, which the runtime would move
   pthread_key_t runtime_key = NoKey;         // under which the runtime has the number of each thread
   std::atomic<double> next_try{0};           // to start it, when it couldn't

@@ -5,6 +5,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 
 #include "platform/linux/openmp.hpp"
@@ -34,7 +35,7 @@ class Registration {
     }
     const int file = open(path_, O_RDWR | O_CREAT | O_EXCL | Careful, 0600);
     if (file < 0) return false;
-    const bool fits = posix_fallocate(file, 0, Bytes) == 0;
+    const bool fits = write(file, "", 1) == 1;
     close(file);
     unlink(path_);
     return fits;
@@ -57,8 +58,9 @@ class Registration {
     char text[64] = "";
     void* address = nullptr;
     unsigned long value;
+    char name;
     if (read(file, text, sizeof text - 1) <= 0) return nullptr;
-    return std::sscanf(text, "%p-%lx-", &address, &value) == 2 ? address : nullptr;
+    return std::sscanf(text, "%p-%lx-%c", &address, &value, &name) == 3 ? address : nullptr;
   }
 
   char path_[80];
@@ -97,26 +99,40 @@ void register_thread() {
   process.runtime_key = search.found();
 }
 
+// Asked for none at all, the system refuses in another way than where a program may move no thread.
+bool may_move_threads() {
+  const Mask none{};
+  return !set_affinity(none, 0) && errno == EINVAL;
+}
+
+// With its place in the system's shared memory.
+bool start_runtime() {
+  const Registration registration;
+  if (!registration.is_possible()) return false;
+  register_thread();
+  registration.remove();
+  process.runtime_moves_threads = may_move_threads();
+  if (!process.runtime_moves_threads) kmp_set_defaults("KMP_AFFINITY=disabled");
+  return true;
+}
+
 }  // namespace
 
 // The runtime takes the processors of the thread that starts it for those of the process, and gives them to
-// each thread that it meets. Where the host wants it to bind threads to places, it has its way.
+// each thread that it meets. Where the host wants it to bind threads to places, it has its way. It ends the
+// process where it may not move a thread, or is not told a thread's processors.
 bool meet_runtime() {
   Mask own{}, main{};
-  if (process.runtime_runs) {
-    register_thread();
+  if (get_affinity(own) <= 0) return false;
+  const bool starts = !process.runtime_runs;
+  if (starts) {
+    if (!start_runtime()) return false;
   } else {
-    const Registration registration;
-    // Where the system doesn't tell a thread's processors, the runtime can't even find its stack.
-    if (get_affinity(own) <= 0 || !registration.is_possible()) return false;
+    if (process.runtime_moves_threads && !may_move_threads()) return false;
     register_thread();
-    registration.remove();
   }
   const long length = get_affinity(own);  // the host may have moved it until now
-  if (!process.runtime_runs) {
-    if (!set_affinity(own, length)) kmp_set_defaults("KMP_AFFINITY=disabled");  // it would end the process
-    else if (get_affinity(main, getpid()) > 0 && main.count() > own.count()) set_affinity(main, length);
-  }
+  if (starts && get_affinity(main, getpid()) > 0 && main.count() > own.count()) set_affinity(main, length);
   omp_get_max_threads();
   if (omp_get_proc_bind() == omp_proc_bind_false) {
     set_affinity(own, length);
