@@ -54,10 +54,10 @@ class Helpers {
     parts <= 1 ? body(Team{0, 1}) : run(Job(min(parts, Most), body));
   }
 
-  // A call of a single round.
+  // A call of a single round. If it is seamless, it has a part for each thread that comes.
   template <class Body>
-  static void once(idx parts, double work, Body&& body) {
-    once(work, Job(parts, body));
+  static void once(idx parts, double work, Body&& body, bool seamless = false) {
+    once(work, Job(parts, body), seamless);
   }
 
  private:
@@ -93,7 +93,7 @@ class Helpers {
   Helpers() = default;
 
   static void gather(idx parts, double work, void (*lead)(void* body, Helpers&), void* body);
-  static void once(double work, const Job& job);
+  static void once(double work, Job job, bool seamless);
   template <class Call, class Run>
   static void in_region(const Call& call, double work, const Job& first, Run run);
   void help(Team self);
@@ -118,4 +118,12 @@ idx parallel(idx parts, double work, Body&& body) {
   if (parts == 1) body(Team{0, 1});
   else Helpers::once(parts, work, body);
   return parts;
+}
+
+// The same for work that shows in no bit where it is cut. Without helpers it stays in one piece: small parts
+// can take several times as long.
+template <class Body>
+void seamless(idx most, double work, Body&& body) {
+  if (most <= 1) body(Team{0, 1});
+  else Helpers::once(min(most, Helpers::Most), work, body, true);
 }

@@ -1,6 +1,7 @@
 // Sequences of rotations and small reflectors, in every set.
 #include <gtest/gtest.h>
 
+#include "lapack_ps/rotations.hpp"
 #include "lapack_ps/turns.hpp"
 #include "support/dense.hpp"
 #include "support/lapack_sets.hpp"
@@ -49,6 +50,25 @@ TEST(Turns, GiveTheSameBitsInEveryPlaceAndCompany) {
     EXPECT_LT(ratio(columns - wanted, norm(given)), 30);
     EXPECT_TRUE(transposed(rows) == columns);
     EXPECT_TRUE(rows == single_rows);
+  }
+}
+
+// The reduction of a band takes either, as the number of threads has it.
+TEST(Rotations, BackwardGivesTheBitsOfDrot) {
+  const int rows = 75, count = 9;  // blocks of vectors, vectors and single rows in every set
+  const Matrix given = dense::random(rows, count + 1);
+  std::vector<double> c, s;
+  for (int k = 0; k < count; ++k) c.push_back(std::cos(k)), s.push_back(std::sin(k));
+  for (const auto& set : SETS_OF(rotations)) {
+    SCOPED_TRACE(set.name);
+    Matrix together = given, apart = given;
+    set->rotate_backward(rows, count, {c.data()}, {s.data()}, {together.data(), rows});
+    for (const KernelSet& kernels : kernel_sets())
+      if (kernels.name == std::string(set.name))
+        for (int k = count - 1; k >= 0; --k)
+          kernels.level1.xdrot(rows, {&apart(0, k)}, {&apart(0, k + 1)}, c[k], s[k]);
+    EXPECT_TRUE(together == apart);
+    EXPECT_FALSE(together == given);
   }
 }
 

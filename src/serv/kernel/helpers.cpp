@@ -67,9 +67,10 @@ void Helpers::gather(idx parts, double work, void (*lead)(void* body, Helpers&),
 
 // The end of the region is the end of the round. Threads wait for it there, or, where they can help others,
 // until all parts are done.
-void Helpers::once(double work, const Job& job) {
+void Helpers::once(double work, Job job, bool seamless) {
   if (heard) heard(job.parts);
   const Call call(job.parts, work);
+  if (seamless) job.parts = call.threads;
   if (call.threads == 1) return Helpers().run(job);
   in_region(call, work, job, [](Helpers& helpers, Slot* slots, Team self) {
     enum : Round { Begun = 1, Done };

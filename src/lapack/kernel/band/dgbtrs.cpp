@@ -20,8 +20,11 @@ void lower_by_columns(const BandFactors& f, Op op, idx nrhs, DMat b) {
   }
 }
 
-void lower_by_panels(const BandFactors& f, Op op, idx nrhs, DMat b, idx nb, DMat room) {
+// The panels have `nb` columns. In strips of right-hand sides each is one solve together with the rows below,
+// where it has ones on the diagonal.
+void lower_by_panels(const BandFactors& f, Op op, idx nrhs, DMat b, idx nb, DMat room, bool in_strips) {
   const idx n = f.l.n, panels = (n - 1 + nb - 1) / nb;
+  if (in_strips) xdlaset('A', room.ld, room.ld, 0, 0, room);
   for (idx step = 0; step < panels; ++step) {
     const idx top = nb * (op == NoTrans ? step : panels - 1 - step), k = min(nb, n - 1 - top),
               below = min(f.l.kl, n - top - k);
@@ -30,10 +33,16 @@ void lower_by_panels(const BandFactors& f, Op op, idx nrhs, DMat b, idx nb, DMat
     panel.carry_interchanges(f.ipiv);
     const DMat own = b.from(top + 1, 1), rest = b.from(top + k + 1, 1);
     if (op == NoTrans) xdlaswp(nrhs, b, top + 1, top + k, f.ipiv);
-    else blas::xdgemm(Trans, NoTrans, k, nrhs, below, -1, room.from(k + 1, 1), rest, 1, own);
-    blas::xdtrsm(Left, Lower, op, Unit, k, nrhs, 1, room, own);
-    if (op == NoTrans) blas::xdgemm(NoTrans, NoTrans, below, nrhs, k, -1, room.from(k + 1, 1), own, 1, rest);
-    else xdlaswp(nrhs, b, top + 1, top + k, f.ipiv, -1);
+    if (in_strips) {
+      if (k < nb) xdlaset('A', room.ld, nb - k, 0, 0, room.from(1, k + 1));
+      blas::xdtrsm(Left, Lower, op, Unit, k + below, nrhs, 1, room, own);
+    } else {
+      if (op == Trans) blas::xdgemm(Trans, NoTrans, k, nrhs, below, -1, room.from(k + 1, 1), rest, 1, own);
+      blas::xdtrsm(Left, Lower, op, Unit, k, nrhs, 1, room, own);
+      if (op == NoTrans)
+        blas::xdgemm(NoTrans, NoTrans, below, nrhs, k, -1, room.from(k + 1, 1), own, 1, rest);
+    }
+    if (op == Trans) xdlaswp(nrhs, b, top + 1, top + k, f.ipiv, -1);
   }
 }
 
@@ -46,29 +55,32 @@ Info solve(idx parts, char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Arra
   if (Info bad = wrong(trans, n, kl, ku, nrhs, ab, b)) return bad;
   if (n == 0) return 0;
   const BandFactors factors(n, kl, ku, ab, ipiv);
-  deal_if_worth(parts, n, 2 * kl + ku, nrhs, b, [&](idx own, DMat part) {
+  const idx strip = parts > 1 ? strip_of(factors.u, nrhs) : 0;
+  deal_if_worth(parts, n, 2 * kl + ku, strip, nrhs, b, [&](idx own, DMat part) {
     const Uncrowded roomy(n, own, part);
-    factors.solve(as<Op>(trans), own, part);
+    factors.solve(as<Op>(trans), own, part, strip > 0);
   });
   return 0;
 }
 
 }  // namespace
 
-void BandFactors::solve_lower(Op op, idx nrhs, DMat b) const {
+void BandFactors::solve_lower(Op op, idx nrhs, DMat b, bool in_strips) const {
   if (l.kl == 0) return;
   if (nrhs >= worth_panels && l.kl >= 8) {
-    const idx nb = l.kl < 64 ? 16 : 32, height = min(l.kl + nb, l.n);
-    if (const Scratch<double> room(height * nb); room)
-      return lower_by_panels(*this, op, nrhs, b, nb, {room.get(), height});
+    // A triangle whose order is a multiple of 8 has no rows that the kernels take one by one.
+    const idx width = l.kl < 64 ? 16 : 32, height = in_strips ? round_up(l.kl + width, 8) : l.kl + width,
+              nb = height - l.kl;
+    if (const Scratch<double> room(height * (in_strips ? height : nb)); room)
+      return lower_by_panels(*this, op, nrhs, b, nb, {room.get(), height}, in_strips);
   }
   lower_by_columns(*this, op, nrhs, b);
 }
 
-void BandFactors::solve(Op op, idx nrhs, DMat b) const {
-  if (op == NoTrans) solve_lower(op, nrhs, b);
-  substitute(u, op, nrhs, b);
-  if (op == Trans) solve_lower(op, nrhs, b);
+void BandFactors::solve(Op op, idx nrhs, DMat b, bool in_strips) const {
+  if (op == NoTrans) solve_lower(op, nrhs, b, in_strips);
+  substitute(u, op, nrhs, b, in_strips);
+  if (op == Trans) solve_lower(op, nrhs, b, in_strips);
 }
 
 Info dgbtrs(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Array<const idx> ipiv, DMat b) {

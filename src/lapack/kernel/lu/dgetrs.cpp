@@ -33,12 +33,12 @@ Info dgetrs(char trans, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) 
     return 0;
   }
   // A small solve goes through all steps in one round. Each part has 5 microseconds of work.
-  const idx parts = min(min(serv::get_max_threads(), nrhs), idx(multiplications / 1e5));
-  parallel(parts, work_of_solve(n, n, nrhs), [&](Team team) {
-    const idx together = nrhs >= 8 ? 4 : 1;  // columns that the kernels take at once
-    const Span own = deal(nrhs, team, together);
-    solve(Worker{.alone = true}, own.n, b.from(1, own.from + 1));
-  });
+  const idx parts = min(serv::get_max_threads(), idx(multiplications / 1e5)),
+            strip = blas::strip_of_solve(n, nrhs);
+  const double work = work_of_solve(n, n, nrhs);
+  const auto own = [&](idx nrhs, DMat b) { solve(Worker{.alone = true}, nrhs, b); };
+  if (strip > 0) deal_strips(parts, work, strip, nrhs, b, own);
+  else deal_right_sides(parts, work, nrhs, b, own, nrhs < 8 ? 1 : 8);  // these take hardly longer than one
   return 0;
 }
 

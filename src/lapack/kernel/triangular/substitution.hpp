@@ -3,16 +3,22 @@
 
 #include <cmath>
 
+#include "blas/thread/strips.hpp"
 #include "lapack/base/machine.hpp"
 #include "lapack/kernel/triangular/storage.hpp"
 #include "serv/helpers.hpp"
 
 namespace lapack {
 
-// B := inv(op(A)) B
-void substitute(const FullTriangle& a, Op op, idx nrhs, DMat b);
-void substitute(const PackedTriangle& a, Op op, idx nrhs, DMat b);
-void substitute(const BandTriangle& a, Op op, idx nrhs, DMat b);
+// B := inv(op(A)) B. `in_strips` tells that others have more right-hand sides, cut at strips.
+void substitute(const FullTriangle& a, Op op, idx nrhs, DMat b, bool in_strips = false);
+void substitute(const PackedTriangle& a, Op op, idx nrhs, DMat b, bool in_strips = false);
+void substitute(const BandTriangle& a, Op op, idx nrhs, DMat b, bool in_strips = false);
+
+// The strips in which a team can share the right-hand sides of that without a change of bits
+// (blas::strip_of_solve); 0 if it should not.
+inline idx strip_of(const Triangle& a, idx nrhs) { return blas::strip_of_solve(a.n, nrhs); }
+idx strip_of(const BandTriangle& a, idx nrhs);
 
 // From this many right-hand sides on, a factor with interchanges between its columns is worth a copy in
 // panels that the matrix products can take.
@@ -38,19 +44,29 @@ inline double work_of_solve(idx n, idx width, idx nrhs) {
   return double(n) * double(2 * min(width, n) + 60) * double(nrhs);
 }
 
-// Every thread takes some of the right-hand sides: solve(how many, their part of B).
+// Every thread takes some of the right-hand sides, a multiple of `unit`: solve(how many, their part of B).
 template <class Solve>
-void deal_right_sides(idx parts, double work, idx nrhs, DMat b, Solve solve) {
-  parallel(min(parts, nrhs), work, [&](Team team) {
-    const Span own = deal(nrhs, team);
+void deal_right_sides(idx parts, double work, idx nrhs, DMat b, Solve solve, idx unit = 1) {
+  parallel(min(parts, nrhs / unit), work, [&](Team team) {
+    const Span own = deal(nrhs, team, unit);
     if (own.n > 0) solve(own.n, b.from(1, own.from + 1));
   });
 }
-// Unless all of them take less time than a team needs to start.
+// Or some strips of them. Without helpers the calling thread solves for all at once.
 template <class Solve>
-void deal_if_worth(idx parts, idx n, idx width, idx nrhs, DMat b, Solve solve) {
-  const bool worth = double(n) * double(min(width, n) + 8) * double(nrhs) > 1e5;
-  deal_right_sides(worth ? parts : 1, work_of_solve(n, width, nrhs), nrhs, b, solve);
+void deal_strips(idx parts, double work, idx strip, idx nrhs, DMat b, Solve solve) {
+  seamless(min(parts, nrhs / strip), work, [&](Team team) {
+    const Span own = deal(nrhs, team, strip);
+    solve(own.n, b.from(1, own.from + 1));
+  });
+}
+// Unless all of them take less time than a team needs to start. A strip of 0 is none.
+template <class Solve>
+void deal_if_worth(idx parts, idx n, idx width, idx strip, idx nrhs, DMat b, Solve solve) {
+  if (double(n) * double(min(width, n) + 8) * double(nrhs) <= 1e5) parts = 1;
+  const double work = work_of_solve(n, width, nrhs);
+  if (strip > 0) deal_strips(parts, work, strip, nrhs, b, solve);
+  else deal_right_sides(parts, work, nrhs, b, solve);
 }
 
 }  // namespace lapack
