@@ -77,7 +77,7 @@ Info dgghrd(char compq, char compz, idx n, idx ilo, idx ihi, DMat a, DMat b, DMa
   dlaset('L', n - 1, n - 1, 0, 0, b.from(2, 1));
 
   const idx moved = rows_to_move(n, ilo, ihi);
-  const Uncrowded roomy_a(moved, n, a), roomy_b(moved, n, b, 'H');
+  const Uncrowded roomy_a(moved, n, a), roomy_b(moved, n, b);
 
   const idx order = ihi - ilo + 1, wanted = order > Record::Few ? 8 * order : 0;
   Reduction reduction{wantq, wantz, n, ihi, a, b, q, z, Record(wanted), Record(wanted)};
