@@ -1,0 +1,103 @@
+// The rules by which calls get helpers. They are told the time, and all else that they judge by.
+#pragma once
+
+#include <atomic>
+
+#include "base/views.hpp"
+#include "serv/waiting.hpp"
+
+constexpr Ticks Millisecond = 2'500'000;  // about
+
+// When a processor is busy with something else, a helper comes late to it, or stands still in the middle of a
+// part. A call whose own thread then waits for longer than its helpers save would have been done sooner
+// alone. What it lost so is a debt, and until that is paid only calls that can save more have helpers.
+// Without this rule a product of order 100 takes 4 ms in place of 0.04 where all processors are busy.
+class Debt {
+ public:
+  Ticks at(Ticks now) const { return max<Ticks>(balance(now), 0) / Patience; }
+  void add(Ticks lost, Ticks now) {
+    if (lost > 0) paid_ = now + min(balance(now) + Patience * min(lost, Free), Patience * Most);
+  }
+
+ private:
+  // It is paid with an eighth of the time that passes. So wrong guesses cost some 10 %, however busy the
+  // machine is.
+  static constexpr Ticks Patience = 8;
+  // A quiet machine has stalls of some milliseconds too. A single one makes no debt: small calls would be
+  // slow for long after.
+  static constexpr Ticks Free = 8 * Millisecond;
+  // A second after the last stall all is forgotten.
+  static constexpr Ticks Most = 16 * Free;
+
+  // What is left to pay, in time that must pass; below zero, what may still be lost. The clock goes back when
+  // the machine has slept or moved: then nothing is known.
+  Ticks balance(Ticks now) const {
+    const Ticks left = paid_ - now;
+    return left > Patience * Most ? 0 : max(left, -Patience * Free);
+  }
+  std::atomic<Ticks> paid_ = 0;  // when it will be
+};
+
+// Whether the helpers of a thread stay awake between its calls. Awake they keep all processors busy for
+// nothing; asleep they come some 0.3 ms later to the next call. So they wait for 3 ms, if such waits have
+// lately saved a tenth of the time they took: a large call each millisecond is worth it, one in five is not.
+class Rest {
+ public:
+  static constexpr int Wait = 3;  // ms
+
+  // Before a call that they could make shorter by so much.
+  void call_comes(Ticks saving, Ticks now) {
+    const Ticks pause = now - last_call_;
+    const bool found_awake = pause >= 0 && pause < Longest;
+    earned_ += found_awake ? Worth * min(saving, Waking) - pause : -Longest;
+    earned_ = max<Ticks>(0, min(earned_, 2 * Longest));  // after two waits in vain they sleep
+    last_call_ = now;
+  }
+  bool begun(Ticks now) const { return now >= begins_; }
+  // Small calls wake them when together they could have saved what that takes, unless they go to sleep again.
+  bool worth_ending(Ticks saving, int awake) const {
+    return saving > Waking || (awake > 0 && earned_ > Longest);
+  }
+
+  int after_call() const { return earned_ > 0 ? Wait : 0; }  // begins their rest, in ms
+  void call_ended(Ticks now, int awake) {
+    last_call_ = now;
+    begins_ = now + awake * Millisecond;
+  }
+
+ private:
+  static constexpr Ticks Longest = Wait * Millisecond, Worth = 10, Waking = Longest / Worth;
+
+  Ticks last_call_ = 0, begins_ = 0;
+  Ticks earned_ = 0;  // the time for which they may wait in vain
+};
+
+// Other programs keep processors busy, and a container may have a quota that the system doesn't tell. A
+// thread more than there are processors costs more than it does: it loses its processor in the middle of a
+// part, and all wait for it. So calls have fewer threads for a while after theirs have got too little. Beside
+// one busy processor a product of order 100 else takes twice as long.
+class Processors {
+ public:
+  // How many threads get one.
+  idx given(idx usable, Ticks now) const { return known(now) ? min(given_.load(), usable) : usable; }
+
+  // For so many seconds a call's threads could have used `wanted` seconds of processors, and got `used`.
+  void judge(double time, double wanted, double used, Ticks now) {
+    const bool all_busy = known(now) && given_ == All;
+    if (all_busy || used > wanted - 0.5 * time) return;  // a thread beside another program gets half of one
+    // Threads that have a processor each still miss a little.
+    const idx whole = static_cast<idx>(used / time + 0.7);
+    given_ = whole > 1 ? whole : All;  // where none gets a whole one, it is best to share them all
+    until_ = now + Holds;
+  }
+
+ private:
+  // Twelve times as long as it takes to find out that one thread is too many: so it costs little to ask
+  // again.
+  static constexpr Ticks Holds = 600 * Millisecond;
+  static constexpr idx All = 1 << 30;
+  bool known(Ticks now) const { return now < until_ && until_ - now <= Holds; }
+
+  std::atomic<idx> given_ = All;
+  std::atomic<Ticks> until_ = 0;
+};

@@ -1,0 +1,151 @@
+// Who helps a call: the rules, by situations and answers, and whether helpers then come and take their share.
+#include "serv/kernel/attendance.hpp"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <vector>
+
+#include "blas/drivers.hpp"
+#include "serv/kernel/attendance_rules.hpp"
+#include "serv/shared_lines.hpp"
+#include "support/system.hpp"
+#include "support/threads.hpp"
+
+namespace {
+
+constexpr Ticks ms(double time) { return static_cast<Ticks>(time * Millisecond); }
+
+TEST(Attendance, DebtsAreMadeByStallsThatComeOften) {
+  const struct {
+    const char* stalls;
+    double length, pause;
+    int count;
+    double debt, later;  // in ms, after the last one and half a second later
+  } cases[]{
+      {"none at all", 0, 1, 1000, 0, 0},
+      {"a single one", 5, 0, 1, 0, 0},
+      {"a single one that is very long", 10000, 0, 1, 0, 0},
+      {"short ones on a quiet machine", 0.1, 1, 1000, 0, 0},
+      {"one a time slice", 3, 4, 10, 17.5, 0},
+      {"nothing but stalls", 10, 10, 1000, 128, 65.5},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.stalls);
+    Debt debt;
+    Ticks now = ms(1e6);
+    for (int i = 0; i < row.count; ++i) debt.add(ms(row.length), now += ms(row.pause));
+    EXPECT_NEAR(debt.at(now), ms(row.debt), ms(1e-3));
+    EXPECT_NEAR(debt.at(now + ms(500)), ms(row.later), ms(1e-3));
+    EXPECT_EQ(debt.at(now - ms(1e5)), 0) << "the clock has gone back";
+  }
+}
+
+TEST(Attendance, HelpersStayAwakeWhereThatSavesEnough) {
+  const struct {
+    const char* calls;
+    double saving, length, pause;  // in ms
+    int in_a_row;                  // with no pause between them
+    bool helped, awake;            // the first one after a pause, in the long run
+  } cases[]{
+      {"small ones without a pause", 0.03, 0.03, 0, 1, true, true},
+      {"a small one each millisecond", 0.03, 0.03, 1, 1, false, false},
+      {"medium ones without a pause", 0.7, 0.2, 0, 1, true, true},
+      {"a medium one each millisecond", 0.7, 0.2, 1, 1, true, true},
+      {"a medium one each five milliseconds", 0.7, 0.2, 5, 1, true, false},
+      {"a large one now and then", 100, 20, 100, 1, true, false},
+      {"several each ten milliseconds", 0.7, 0.2, 10, 5, true, true},
+      {"several small ones each ten milliseconds", 0.03, 0.03, 10, 5, false, false},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.calls);
+    Rest rest;
+    Ticks now = ms(1e6);
+    bool helped = false, awake = false;
+    for (int i = 0; i < 100 * row.in_a_row; ++i) {
+      const bool first = i % row.in_a_row == 0;
+      if (first) now += ms(row.pause);
+      rest.call_comes(ms(row.saving), now);
+      const int time = rest.after_call();
+      const bool comes = !rest.begun(now) || rest.worth_ending(ms(row.saving), time);
+      if (first) helped = comes, awake = comes && time > 0;
+      now += ms(row.length);
+      if (comes) rest.call_ended(now, time);
+    }
+    EXPECT_EQ(helped, row.helped);
+    EXPECT_EQ(awake, row.awake);
+  }
+}
+
+TEST(Attendance, ThreadsAreAsManyAsGetAProcessor) {
+  const struct {
+    const char* machine;
+    std::vector<double> used;  // processors in a tenth of a second, one after the other
+    idx threads;               // of eight, after that
+  } cases[]{
+      {"quiet", {7.9, 8, 7.8}, 8},
+      {"with a hiccup", {7.6}, 8},
+      {"with one busy processor", {7.2, 7}, 7},
+      {"with four busy processors", {5.5, 4.8, 4.9}, 5},
+      {"with a quota of three processors", {3, 2.9}, 3},
+      {"where all are busy", {4, 2, 1, 4, 4}, 8},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.machine);
+    Processors processors;
+    Ticks now = ms(1e6);
+    for (const double used : row.used) {
+      const double wanted = double(processors.given(8, now));
+      processors.judge(0.1, 0.1 * wanted, 0.1 * used, now += ms(100));
+    }
+    EXPECT_EQ(processors.given(8, now), row.threads);
+    EXPECT_EQ(processors.given(2, now), 2);
+    EXPECT_EQ(processors.given(8, now + ms(3000)), 8) << "it asks anew";
+    EXPECT_EQ(processors.given(8, now - ms(1e5)), 8) << "the clock has gone back";
+  }
+}
+
+// Parts that wait for each other can't be run by fewer threads. Tells how many have met.
+idx count_threads(idx threads, Helpers* helpers) {
+  std::atomic<idx> begun = 0, met = 0;
+  std::atomic<long> patience = 20'000'000;  // not seconds: they pass while the machine is paused
+  const auto part = [&](Team) {
+    ++begun;
+    while (begun < threads && --patience > 0) platform::yield();
+    met += begun == threads;
+  };
+  if (helpers) helpers->each(threads, part);
+  else parallel(threads, 1e9, part);
+  return met;
+}
+
+// Blocks of a product that helpers run for each that the calling thread does.
+double share_of_helpers() {
+  constexpr idx n = 1000;
+  static std::atomic<long> all;
+  static thread_local long own;
+  const std::vector<double> a(n * n, 1);
+  std::vector<double> c(n * n);
+  all = own = 0;
+  OwnLines::watch([](bool) { ++all, ++own; });
+  blas::dgemm(NoTrans, NoTrans, n, n, n, 1, {a.data(), n}, {a.data(), n}, 0, {c.data(), n});
+  OwnLines::watch(nullptr);
+  return double(all - own) / double(own);
+}
+
+TEST(Attendance, HelpersComeAndTakeTheirShare) {
+  const idx processors = min(8, platform::usable_processors());
+  if (processors < 2) GTEST_SKIP();
+  use_threads(int(processors));
+  ASSERT_EQ(count_threads(processors, nullptr), processors);
+  Helpers::gather(processors, 1e9, [&](Helpers& helpers) {
+    for (int round = 0; round < 3; ++round) EXPECT_EQ(count_threads(processors, &helpers), processors);
+  });
+  // Other programs may keep them from it for a while.
+  const double wanted = 0.75 * double(processors - 1);
+  double share = 0;
+  for (int tries = 0; share < wanted && tries < 1000; ++tries) share = max(share, share_of_helpers());
+  EXPECT_GE(share, wanted);
+}
+
+}  // namespace
