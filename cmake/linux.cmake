@@ -21,6 +21,13 @@ foreach(library qolt_native qolt_inside)
 endforeach()
 
 include(GNUInstallDirs)
+# Others shall find the library, whatever the umask of whoever installs it. The list of what was installed may be root's,
+# but whoever owns its folder can replace it.
+set(CMAKE_INSTALL_DEFAULT_DIRECTORY_PERMISSIONS
+    OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_EXECUTE WORLD_READ WORLD_EXECUTE)
+install(CODE "if(NOT CMAKE_INSTALL_COMPONENT)
+  file(REMOVE \"${CMAKE_BINARY_DIR}/install_manifest.txt\")
+endif()")
 install(TARGETS qolt_native LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 # pkg-config's file finds the library from its own place, whatever prefix the installation is given.
 configure_file(src/qolt_native.pc.in qolt_native.pc @ONLY)
