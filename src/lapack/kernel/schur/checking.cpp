@@ -10,6 +10,8 @@
 namespace lapack::schur {
 namespace {
 
+constexpr idx samples = 8;  // eigenvalues that are tried by themselves
+
 // |inv(M)|, from the factors of M.
 double norm_of_inverse(idx n, CMat factors, Array<const idx> pivots, DArray x) {
   std::fill_n(x.p, n, 1 / std::sqrt(double(n)));
@@ -45,13 +47,31 @@ double lower_quartile(Values values, DArray x) {
   return x(1 + quarter);
 }
 
-// A - mu B, or A - mu I.
-void form_shifted(const Unscaled& pencil, double mu, DMat m) {
-  for (idx j = 1; j <= pencil.n; ++j) {
-    blas::xdcopy(pencil.n, pencil.a.down(1, j), m.down(1, j));
-    if (pencil.b.p) blas::xdaxpy(pencil.n, -mu, pencil.b.down(1, j), m.down(1, j));
-    else m(j, j) -= mu;
+// M := beta A - w B, and its factors.
+void factor(const Unscaled& pencil, double beta, double w, DMat m, Array<idx> pivots) {
+  const idx n = pencil.n;
+  for (idx j = 1; j <= n; ++j) {
+    blas::xdcopy(n, pencil.a.down(1, j), m.down(1, j));
+    if (beta != 1) blas::dscal(n, beta, m.down(1, j));
+    if (pencil.b.p) blas::xdaxpy(n, -w, pencil.b.down(1, j), m.down(1, j));
+    else m(j, j) -= w;
   }
+  LuFactorization{n, n, m, pivots}.factor({0, n}, {});  // unlike dgetrf it makes no reports
+}
+
+// Whether there is a wrong one among a few real eigenvalues.
+bool finds_wrong_one(const Unscaled& pencil, Values values, DMat m, Array<idx> pivots, DArray x) {
+  const idx n = pencil.n, step = max<idx>(1, n / samples);
+  for (idx j = 1; j <= n; j += step) {
+    while (j < n && values.im(j) != 0) ++j;
+    if (values.im(j) != 0) break;
+    const Eigenvalue own = values.scaled(j, pencil.a_norm, pencil.b_norm);
+    factor(pencil, own.beta, own.w.re, m, pivots);
+    bool singular = false;
+    for (idx i = 1; i <= n; ++i) singular |= !(std::fabs(m(i, i)) > eps * eps);
+    if (!singular && norm_of_inverse(n, m, pivots, x) * most_error * double(n) * eps < 1) return true;
+  }
+  return false;
 }
 
 enum class Verdict { Right, Wrong, Open };
@@ -60,8 +80,7 @@ enum class Verdict { Right, Wrong, Open };
 Verdict judge_at(double mu, const Unscaled& pencil, Values values, DMat m, Array<idx> pivots, DArray x) {
   const idx n = pencil.n;
   const double b_norm = pencil.b.p ? pencil.b_norm : std::sqrt(double(n));
-  form_shifted(pencil, mu, m);
-  LuFactorization{n, n, m, pivots}.factor({0, n}, {});  // unlike dgetrf it makes no reports
+  factor(pencil, 1, mu, m, pivots);
   const double unit = 5 * eps * (pencil.a_norm + std::fabs(mu) * b_norm);
   double difference = logarithm_of_product(pencil, values, mu);
   for (idx i = 1; i <= n; ++i) {
@@ -83,8 +102,10 @@ Verdict judge_at(double mu, const Unscaled& pencil, Values values, DMat m, Array
 //
 // Where scaling has spoiled eigenvalues, the difference is larger for one of two mu, but for 2 % of such
 // matrices. It can be where the errors of each single eigenvalue are harmless, and solving without scaling
-// would lose the small ones. So then vectors are found, which decide as they do for other drivers. They also
-// do where both mu leave it open, as for a nearly singular pencil.
+// would lose the small ones. So then vectors are found, which decide as they do for other drivers.
+//
+// Where A - mu B is nearly singular for both mu, the determinant tells nothing. Then a few eigenvalues are
+// tried: one for which A - w B is far from singular is wrong.
 Info check(const Unscaled& pencil, Values values) {
   if (pencil.harm() == Unscaled::Harm::None) return 0;
   const idx n = pencil.n;
@@ -94,12 +115,14 @@ Info check(const Unscaled& pencil, Values values) {
   const DMat m{memory.get(), n};
   const DArray x{&m(1, n + 1)};
   const double b_norm = pencil.b.p ? pencil.b_norm : std::sqrt(double(n));
-  Verdict verdict = judge_at(-0.1 * pencil.a_norm / b_norm, pencil, values, m, pivots.get(), x);
-  if (verdict != Verdict::Wrong) {
-    const Verdict other = judge_at(-lower_quartile(values, x), pencil, values, m, pivots.get(), x);
-    if (other != Verdict::Open) verdict = other;
-  }
-  if (verdict == Verdict::Right) return 0;
+  const double size = pencil.a_norm / b_norm;
+  const auto judge = [&](double mu) { return judge_at(-mu, pencil, values, m, pivots.get(), x); };
+  Verdict verdict = judge(0.1 * size);
+  if (verdict != Verdict::Wrong)
+    if (const Verdict other = judge(lower_quartile(values, x)); other != Verdict::Open) verdict = other;
+  if (verdict == Verdict::Open && finds_wrong_one(pencil, values, m, pivots.get(), x))
+    verdict = Verdict::Wrong;
+  if (verdict != Verdict::Wrong) return 0;
   xdlaset('A', n, n, 0, 1, m);
   return mend(pencil, Right, values, m);
 }

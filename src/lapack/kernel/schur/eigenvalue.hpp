@@ -18,7 +18,7 @@ struct Eigenvalue {
 // with im > 0 first, and share its vector, which takes two columns.
 struct Values {
   idx count;
-  CArray re, im, beta{};
+  DArray re, im, beta{};
 
   idx columns(idx j) const { return im(j) > 0 && j < count ? 2 : 1; }
 
@@ -31,8 +31,8 @@ struct Values {
   }
 };
 
-// Of n eigenvalues re + i im, when their matrix was scaled into range. An imaginary part must not underflow to
-// 0: two real values would be left of a pair, with the two parts of its vector.
+// Of n eigenvalues re + i im, when their matrix was scaled into range. An imaginary part must not underflow
+// to 0: two real values would be left of a pair, with the two parts of its vector.
 inline void undo_scaling(const IntoRange& range, idx n, DArray re, DArray im) {
   if (!range) return;
   const double least = range.scaled / range.norm * std::numeric_limits<double>::denorm_min();

@@ -8,6 +8,7 @@
 namespace lapack::schur {
 
 // Finds again, by inverse iteration with the pencil as it was, which vectors of one side scaling has spoiled.
+// A few eigenvalues that are too sensitive for the scaled pencil are corrected.
 Info mend(const Unscaled& pencil, Side side, Values values, DMat v);
 
 // For drivers that find no vectors.
