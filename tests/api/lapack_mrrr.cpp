@@ -138,6 +138,21 @@ TEST(InverseIteration, CopesWithShiftsThatAreTooGoodAndWithSmallNorms) {
     }
 }
 
+// Masses between springs over 24 powers of ten. Dozens of their eigenvalues are zero beside the norm, and a
+// good shift magnifies the known vectors more than the one that is sought.
+TEST(InverseIteration, KeepsTheVectorsOfStiffChainsOrthogonal) {
+  constexpr int n = 120;
+  for (unsigned seed = 1; seed <= 20; ++seed) {
+    const Matrix r = dense::random(n + 1, 1, seed);
+    const auto stiffness = [&](int i) { return std::pow(10, 12 * r(i, 0)); };
+    Values d(n), e(n);
+    for (int i = 0; i < n; ++i) d[i] = stiffness(i) + stiffness(i + 1), e[i] = -stiffness(i + 1);
+    const Found f = bisect({d, e}, {}, 'B', 0x1p-1021);
+    ASSERT_EQ(f.info, 0);
+    EXPECT_LT(orthogonality(f.z), 30) << seed;
+  }
+}
+
 TEST(Bisection, TheKernelTellsWhenItsListIsFull) {
   const Values d{1, 2, 3}, e2{0, 0};
   for (const int room : {2, 3}) {

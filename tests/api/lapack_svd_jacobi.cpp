@@ -121,6 +121,19 @@ TEST(Jacobi, SingularMatricesConverge) {
     }
 }
 
+// Kahan's matrix. Its columns shrink in many small steps, none of which would make a formula doubtful.
+TEST(Jacobi, LengthsThatShrinkSlowlyStayTrue) {
+  constexpr int n = 190;
+  Matrix a = made_of(n, n, [](int i, int j) {
+    return i > j ? 0 : std::pow(std::sin(0.1), i) * (i == j ? 1 : -std::cos(0.1));
+  });
+  Doubles work(2 * n);
+  int info;
+  call(dgesvj_, 'G', 'U', 'N', n, n, a, n, Doubles(n), 0, 0, 1, work, 2 * n, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_LT(orthogonality(part(a, 0, 0, n, int(work[2]))), 30);
+}
+
 // Rounding decides their order, and exchanges in the last sweep can keep columns apart that must meet.
 TEST(Jacobi, ColumnsOfEqualLengthAllMeet) {
   constexpr int n = 10;
