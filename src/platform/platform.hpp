@@ -119,6 +119,8 @@ struct ProcessorTime {
 };
 ProcessorTime processor_time();
 double listed_frequency();  // of the processor in GHz, or 0
+// How many threads of all programs share a processor now: 1 or more, and 1 when the system doesn't tell.
+double crowding();
 
 // --- environment ---
 // The length of the value, or -1 when the variable is not set. `text` gets the value if it fits with its

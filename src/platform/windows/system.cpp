@@ -71,6 +71,7 @@ void Openmp::asks_no_more() const {}
 
 // The system counts ticks of 16 ms, too long for what asks here.
 ProcessorTime processor_time() { return {0, 0}; }
+double crowding() { return 1; }
 double seconds() {
   LARGE_INTEGER now, each_second;
   QueryPerformanceCounter(&now);
