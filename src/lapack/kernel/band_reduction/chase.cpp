@@ -48,6 +48,9 @@ struct Chase {
   DMat a;  // the band as a lower triangle
 
   idx steps(idx sweep) const { return (n - sweep - 2) / kd + 1; }
+  // How many threads can have sweeps under way. Two that share less than 8 steps mostly wait for each other,
+  // and take up to twice as long as one.
+  idx most_parts(idx sweep) const { return steps(sweep) < 8 ? 1 : steps(sweep) / 3 + 1; }
 
   // keep(sweep, row, length, tau, v) gets the reflector. `work` holds kd numbers.
   template <class Keep>
@@ -70,7 +73,7 @@ struct Chase {
   // that somebody has begun.
   template <class Keep>
   void run(Span sweeps, Team part, std::atomic<idx>& taken, Mark* marks, DArray work, Keep keep) const {
-    const idx parts = min(part.size, steps(sweeps.from) / 3 + 1);
+    const idx parts = min(part.size, most_parts(sweeps.from));
     const idx size = parts == 1 ? 8 : min<idx>(8, steps(sweeps.from) / (4 * parts) + 1);
     if (part.rank >= parts) return;
     const auto mark = [&](idx first) -> Mark& { return marks[first / size % parts]; };
@@ -91,8 +94,8 @@ struct Chase {
   // False without memory. After every kd sweeps their reflectors go to Q together.
   bool in_parts(DMat q) const {
     const double operations = 6. * n * n * (q.p ? n : kd);
-    const idx parts = idx(min<double>(serv::get_max_threads(), 1 + operations / 1e7)),
-              each = round_up(kd, 16);
+    const idx most = q.p ? serv::get_max_threads() : min(serv::get_max_threads(), most_parts(1)),
+              parts = idx(min<double>(most, 1 + operations / 1e7)), each = round_up(kd, 16);
     const Scratch<Mark> marks(parts);
     const Scratch<double> memory(parts * each + (q.p ? (kd + 1) * n + Layers::buffer_length(n, n, kd) : 0));
     if (!marks || !memory) return false;
