@@ -1,5 +1,5 @@
 // Triangular solves and products on all cores: the right-hand sides are independent, so each thread takes
-// some of them and reads the whole triangle. How many, and when, is promised, unless no bit shows it.
+// some of them and reads the whole triangle. When they are shared is promised.
 #include "blas/blas.hpp"
 #include "blas/thread/offload.hpp"
 #include "blas/thread/settings.hpp"

@@ -95,8 +95,8 @@ void by_panels(const BandTriangle& a, Op op, idx nrhs, DMat b, idx nb, double* w
 //   [ A11  0 ] [ X1 ]   [ B1 ]
 //   [ A21  I ] [ X2 ] = [ B2 ]   is   X1 = inv(A11) B1,  X2 = B2 - A21 X1
 //
-// That triangle is copied into `work`, with zeros for what is outside the band.
-// The order of that triangle. A multiple of 8 has no rows that the kernels take one by one.
+// That triangle is copied into `work`, with zeros for what is outside the band. Its order is a multiple of 8:
+// then there are no rows that the kernels take one by one.
 idx order_of_panel(const BandTriangle& a) { return round_up(a.width + 32, 8); }
 
 void by_padded_panels(const BandTriangle& a, Op op, idx nrhs, DMat b, double* work) {
