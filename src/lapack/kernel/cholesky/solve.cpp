@@ -12,10 +12,9 @@ template <class Storage>
 Info solve(idx parts, const Storage& factor, idx nrhs, DMat b) {
   if (factor.n == 0) return 0;
   const Op first = factor.uplo == Upper ? Trans : NoTrans;
-  const idx strip = parts > 1 ? strip_of(factor, nrhs) : 0;
-  deal_if_worth(parts, factor.n, factor.width, strip, nrhs, b, [&](idx own, DMat part) {
-    substitute(factor, first, own, part, strip > 0);
-    substitute(factor, other(first), own, part, strip > 0);
+  share_solution(parts, factor, nrhs, b, [&](const auto& triangle, idx own, DMat part, bool in_strips) {
+    substitute(triangle, first, own, part, in_strips);
+    substitute(triangle, other(first), own, part, in_strips);
   });
   return 0;
 }

@@ -121,9 +121,9 @@ template <class Storage>
 Info solve(idx parts, const Storage& a, char trans, idx nrhs, DMat b) {
   if (const idx zero = first_zero(a)) return zero;
   if (a.n == 0) return 0;
-  const idx strip = parts > 1 ? strip_of(a, nrhs) : 0;
-  deal_if_worth(parts, a.n, a.width, strip, nrhs, b,
-                [&](idx own, DMat part) { substitute(a, as<Op>(trans), own, part, strip > 0); });
+  share_solution(parts, a, nrhs, b, [&](const auto& triangle, idx own, DMat part, bool in_strips) {
+    substitute(triangle, as<Op>(trans), own, part, in_strips);
+  });
   return 0;
 }
 
