@@ -82,8 +82,8 @@ struct Hard {
 std::vector<Hard> table() {
   return {
       {"glued Wilkinson", spectra::glued(63, 1e-8)},
-      {"springs", springs(39, 14, 1328)},
-      {"stiff springs", springs(80, 24, 36)},
+      {"springs", springs(34, 14, 1328)},
+      {"stiff springs", springs(40, 28, 8)},
       {"links", links(51, 17, 109)},
       {"glued pairs", glued_pairs(58, 1.7710705275360545e-13)},
       {"all entries equal and tiny", Matrix(13, 13, 0.7e-290)},
@@ -111,7 +111,7 @@ void all_of(Judge judge) {
 TEST(HardMatrices, SymmetricEigenproblem) {
   all_of([](const Hard& hard) {
     const Matrix& a = hard.a;
-    if (a == transposed(a)) symmetric_drivers::expect_every_driver_solves(a, 3, 600);
+    if (a == transposed(a)) symmetric_drivers::expect_every_driver_solves(a, 3);
   });
 }
 

@@ -138,9 +138,8 @@ inline std::string describe(const Problem& p) {
   return p.driver + " " + p.job + p.uplo + p.range + (p.abstol > 0 ? " abstol" : "");
 }
 
-// Those for band and tridiagonal matrices get a similar one. `iterated` is the bound for vectors by inverse
-// iteration.
-inline void expect_every_driver_solves(const Matrix& full, int kd, double iterated = 30) {
+// Those for band and tridiagonal matrices get a similar one.
+inline void expect_every_driver_solves(const Matrix& full, int kd) {
   const Values all = eigenvalues(full);
   const Matrix as_band = banded(full, kd), as_diagonals = banded(full, 1);
   for (const std::string& driver : drivers(false))
@@ -151,9 +150,8 @@ inline void expect_every_driver_solves(const Matrix& full, int kd, double iterat
       ASSERT_EQ((Integers{x.info, x.m}), (Integers{0, p.iu - p.il + 1}));
       expect_values(x.w, all, p.il - 1);
       if (p.job == 'N') continue;
-      const double bound = p.method() == 'x' ? iterated : 30;
-      EXPECT_LT(residual(a, x.w, x.z), p.method() == 'r' ? 200 : bound);
-      EXPECT_LT(orthogonality(x.z), p.method() == 'r' ? 5000 : bound);
+      EXPECT_LT(residual(a, x.w, x.z), p.method() == 'r' ? 200 : 30);
+      EXPECT_LT(orthogonality(x.z), p.method() == 'r' ? 5000 : 30);
       if (p.method() == 'x') EXPECT_EQ(Integers(x.list.begin(), x.list.begin() + x.m), Integers(x.m));
     }
 }
