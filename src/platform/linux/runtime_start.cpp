@@ -27,40 +27,37 @@ class Registration {
   bool is_possible() const {
     rlimit most;
     if (getrlimit(RLIMIT_FSIZE, &most) == 0 && most.rlim_cur < Bytes) return false;
-    if (const int file = open(path_, O_RDWR | Careful); file >= 0) {
-      const bool whole = names(file) != nullptr;
-      close(file);
-      if (whole) return true;  // the runtime finds out whether that copy lives
-      unlink(path_);           // half a file, of a process that had this number and was killed
-    }
-    const int file = open(path_, O_RDWR | O_CREAT | O_EXCL | Careful, 0600);
-    if (file < 0) return false;
+    if (is_own()) return true;  // the program has started the runtime
+    // An old one is of a process that had this number and was killed, perhaps while it wrote. The runtime
+    // would remove a whole one itself, and trip over half of one.
+    if (unlink(path_) != 0 && errno != ENOENT) return false;
+    const int file = open("/dev/shm", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    if (file < 0) return errno == EOPNOTSUPP;  // then it lies on a disk
     const bool fits = write(file, "", 1) == 1;
     close(file);
-    unlink(path_);
     return fits;
   }
 
-  // Unless it belongs to a process with the same number in another container, which has the same memory.
+  // Another one is of a process with the same number in another container, which has the same memory.
   void remove() const {
-    const int file = open(path_, O_RDONLY | Careful);
-    if (file < 0) return;
-    Dl_info copy;
-    if (dladdr(names(file), &copy) != 0) unlink(path_);
-    close(file);
+    if (is_own()) unlink(path_);
   }
 
  private:
-  static constexpr int Bytes = 1024, Careful = O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+  static constexpr int Bytes = 1024;
 
-  // The variable of the runtime whose address and value the file begins with; null for half a file.
-  static void* names(int file) {
-    char text[64] = "";
-    void* address = nullptr;
+  // The file begins with the address and the value of a variable of the runtime.
+  bool is_own() const {
+    const int file = open(path_, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0) return false;
+    char text[64] = "", name;
+    const bool any = read(file, text, sizeof text - 1) > 0;
+    close(file);
+    void* address;
     unsigned long value;
-    char name;
-    if (read(file, text, sizeof text - 1) <= 0) return nullptr;
-    return std::sscanf(text, "%p-%lx-%c", &address, &value, &name) == 3 ? address : nullptr;
+    Dl_info runtime;
+    return any && std::sscanf(text, "%p-%lx-%c", &address, &value, &name) == 3 &&
+           dladdr(address, &runtime) != 0;
   }
 
   char path_[80];
