@@ -1,4 +1,6 @@
 // The reductions to tridiagonal and to standard form, of full, packed and band matrices.
+#include <algorithm>
+
 #include "base/views.hpp"
 #include "support/child_rows.hpp"
 #include "support/fortran.hpp"
@@ -114,7 +116,6 @@ TEST_F(Reduction, ToStandardForm) {
       for (const int type : {1, 2}) {
         const Matrix a = random_symmetric(n), x = dense::random(n, 3);
         const Matrix l(band(dense::random(n, n, 2), n, 0) + (2 + n / 4) * dense::identity(n));
-        Matrix blocked;
         for (const auto routine : {dsygst_, dsygs2_, dspgst_}) {
           SCOPED_TRACE(testing::Message() << n << uplo << type << (routine == dspgst_ ? " packed" : ""));
           const Layout layout{routine == dspgst_ ? stored::Packed : stored::Full, uplo, n};
@@ -126,9 +127,23 @@ TEST_F(Reduction, ToStandardForm) {
           const Exact error =
               type == 1 ? l * (c * (transposed(l) * x)) - a * x : transposed(l) * (a * (l * x)) - c * x;
           EXPECT_LT(ratio(error, n * norm(type == 1 ? a : c) * norm(x)), 10);
-          if (routine == dsygst_) blocked = c;
-          if (routine == dsygs2_ && n <= 64) EXPECT_EQ(c, blocked);
         }
+      }
+}
+
+// In the same place, since last bits can depend on that.
+TEST_F(Reduction, ToStandardFormOfSmallOrdersWithTheBitsOfDsygs2) {
+  for (const int n : {5, 41, 64})
+    for (const char uplo : {'U', 'L'})
+      for (const int type : {1, 3}) {
+        const Matrix a = random_symmetric(n), l(dense::random(n, n, 2) + (2 + n / 4) * dense::identity(n));
+        Matrix r = a;
+        int info;
+        call(dsygst_, type, uplo, n, r, n, l, n, &info);
+        const Matrix blocked = r;
+        std::ranges::copy(a.entries, r.entries.begin());
+        call(dsygs2_, type, uplo, n, r, n, l, n, &info);
+        EXPECT_EQ(r, blocked) << n << uplo << type;
       }
 }
 
