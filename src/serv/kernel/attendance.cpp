@@ -113,8 +113,8 @@ idx Call::with_helpers(idx parts, double work) {
   awake = time_awake(now);
   if (rest.begun(now) && !rest.worth_ending(saving_, awake)) return 1;
   const idx usable = platform::usable_processors();
-  if (usable == 0) return parts;
-  look_at_helpers(now);
+  if (usable <= 1) return usable == 0 ? parts : 1;
+  look_at_helpers(now);  // takes 3 microseconds
   return max(1, min(parts, processors.given(usable, now) / sharing));
 }
 Call::~Call() {

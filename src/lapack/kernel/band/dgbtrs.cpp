@@ -69,8 +69,8 @@ void BandFactors::solve_lower(Op op, idx nrhs, DMat b, bool in_strips) const {
   if (l.kl == 0) return;
   if (nrhs >= worth_panels && l.kl >= 8) {
     // A triangle whose order is a multiple of 8 has no rows that the kernels take one by one.
-    const idx width = l.kl < 64 ? 16 : 32, height = in_strips ? round_up(l.kl + width, 8) : l.kl + width,
-              nb = height - l.kl;
+    const idx width = l.kl < (in_strips ? 24 : 64) ? 16 : 32,
+              height = in_strips ? round_up(l.kl + width, 8) : l.kl + width, nb = height - l.kl;
     if (const Scratch<double> room(height * (in_strips ? height : nb)); room)
       return lower_by_panels(*this, op, nrhs, b, nb, {room.get(), height}, in_strips);
   }
