@@ -67,8 +67,8 @@ bool finds_wrong_one(const Unscaled& pencil, Values values, DMat m, Array<idx> p
     if (values.im(j) != 0) break;
     const Eigenvalue own = values.scaled(j, pencil.a_norm, pencil.b_norm);
     factor(pencil, own.beta, own.w.re, m, pivots);
-    bool singular = false;
-    for (idx i = 1; i <= n; ++i) singular |= !(std::fabs(m(i, i)) > eps * eps);
+    bool singular = false;  // a small pivot is enough, as no entry of L is larger than 1
+    for (idx i = 1; i <= n; ++i) singular |= !(std::fabs(m(i, i)) > most_error * eps);
     if (!singular && norm_of_inverse(n, m, pivots, x) * most_error * double(n) * eps < 1) return true;
   }
   return false;
