@@ -77,6 +77,17 @@ TEST(SymmetricEigen, BisectionSeesSmallEntriesOfATinyMatrix) {
   }
 }
 
+// All values lie within a hundred tolerances or so.
+TEST(SymmetricEigen, ARoughToleranceDoesNotMixVectors) {
+  constexpr int n = 60;
+  Matrix a = random_symmetric(n);
+  for (int i = 0; i < n; ++i)
+    for (int j = 0; j < n; ++j) a(i, j) = (i == j) + 1e-8 * a(i, j);
+  const Solution x = solve({.driver = "syevx", .abstol = 1e-9}, a);
+  EXPECT_EQ(x.info, 0);
+  EXPECT_LT(residual(a, x.w, x.z), 30);
+}
+
 // For a few of these the representations give vectors that are not orthogonal; then no vector is sparse.
 // Their clusters are hard for inverse iteration too.
 TEST(SymmetricEigen, InverseIterationTakesOverFromPoorRepresentations) {

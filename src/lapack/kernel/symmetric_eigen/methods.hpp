@@ -9,6 +9,7 @@
 #include "lapack/kernel/auxiliary/selection_sort.hpp"
 #include "lapack/kernel/mrrr/mrrr.hpp"
 #include "lapack/kernel/mrrr/selection.hpp"
+#include "lapack/kernel/norms/norms.hpp"
 #include "lapack/kernel/symmetric_eigen/storages.hpp"
 #include "lapack/kernel/tridiagonal_eigen/tridiagonal_eigen.hpp"
 
@@ -53,9 +54,18 @@ inline void sort_pairs(idx n, idx m, DArray w, DMat z, idx failures, Array<idx> 
   std::sort(ifail.p, ifail.p + failures);
 }
 
-// The values are good to abstol. That may be too rough for the vectors of a block whose entries are smaller
-// still, as rounding errors leave them in a matrix of low rank; then all are found anew, as accurately as T
-// allows.
+// Whether the tolerance hardly tells some neighbours apart that T itself can tell: their vectors would be
+// mixed.
+inline bool too_rough(double abstol, double norm, idx m, CArray w, Array<const idx> iblock) {
+  if (!(abstol > 8 * ulp * norm)) return false;
+  for (idx j = 2; j <= m; ++j)
+    if (iblock(j) == iblock(j - 1) && w(j) - w(j - 1) < 64 * abstol) return true;
+  return false;
+}
+
+// The values are good to abstol. That may be too rough for the vectors of close values, or of a block whose
+// entries are smaller still, as rounding errors leave them in a matrix of low rank; then all are found anew,
+// as accurately as T allows.
 Info bisect_and_iterate(const auto& a, Selected x, CArray d, CArray e, Work work, Array<idx> iwork,
                         Array<idx> ifail) {
   const idx n = a.n;
@@ -73,6 +83,7 @@ Info bisect_and_iterate(const auto& a, Selected x, CArray d, CArray e, Work work
       sort_pairs(n, x.m, x.w, x.z, 0, ifail);
       return failed;
     }
+    if (too_rough(x.abstol, dlanst('M', n, d, e), x.m, x.w, iblock)) continue;
     failures = dstein(n, d, e, x.m, x.w, iblock, isplit, x.z, work.p, rest, ifail);
     if (!(x.abstol > 0) || (failures == 0 && orthogonalize(n, x.m, x.z, {}, work.p))) break;
   }
