@@ -446,6 +446,8 @@ struct PreconditionedJacobi {
     const Work rest = work.after(n);
     if (Info stop = dgeqp3(m, n, a, iwork, tau(), rest.p, rest.length)) return stop;
     for (rank = 1; rank < n && counts(rank + 1);) ++rank;
+    // To solve for the vectors of so small a value takes digits that underflow in the sweeps.
+    if (left && right && std::fabs(a(rank, rank)) < root_of_minimum) accumulates = true;
     const bool orthogonal = almost_orthogonal();
     if (estimates && rank == n) estimate_condition();
     perturbs = perturbs && std::fabs(a(1, 1)) * 0x1p-256 > std::fabs(a(rank, rank));
