@@ -125,6 +125,21 @@ TEST_F(Memory, ResizesBlocks) {
   serv::free(const_cast<char*>(zeros));
 }
 
+#if __has_feature(address_sanitizer)
+extern "C" int __asan_address_is_poisoned(const volatile void*);
+
+TEST_F(Memory, HasAFenceBehindEachBuffer) {
+  for (const auto& [take, give_back] :
+       {std::pair{&serv::allocate, &serv::deallocate}, {&serv::malloc, &serv::free}})
+    for (const int bytes : {800, 400, 600}) {  // the cache has one block for all
+      char* buffer = static_cast<char*>(take(bytes, 128));
+      EXPECT_FALSE(__asan_address_is_poisoned(buffer + bytes - 1)) << bytes;
+      EXPECT_TRUE(__asan_address_is_poisoned(buffer + bytes)) << bytes;
+      give_back(buffer);
+    }
+}
+#endif
+
 TEST_F(Memory, CountsWhatIsHeld) {
   EXPECT_EQ(serv::peak_mem_usage(2), -1);
   EXPECT_EQ(serv::peak_mem_usage(1), 0);

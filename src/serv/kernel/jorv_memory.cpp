@@ -5,6 +5,7 @@
 // thread may empty or give back any slot at any time, and no pointer into the records ever goes stale.
 #include "serv/kernel/jorv_memory.hpp"
 
+#include <algorithm>
 #include <atomic>
 #include <utility>
 
@@ -205,7 +206,8 @@ void* allocate(uint64_t bytes, int32_t alignment) {
     if (!slot->word.compare_exchange_strong(word, word | Taken, std::memory_order_acquire, relaxed)) continue;
     if (size_of(word) < size && !renew(*slot, word, size)) return nullptr;
     const uint64_t address = (reinterpret_cast<uint64_t>(slot->block) + unit - 1) & ~(unit - 1);
-    void* buffer = reinterpret_cast<void*>(address);
+    char* buffer = reinterpret_cast<char*>(address);
+    fence(buffer, bytes, static_cast<char*>(slot->block) + std::max(size, size_of(word)));
     slot->buffer.store(buffer, relaxed);
     return buffer;
   }

@@ -45,7 +45,8 @@ void* malloc(uint64_t bytes, int32_t alignment) {
   if (__builtin_add_overflow(bytes, extra, &size)) return nullptr;
   char* block = static_cast<char*>(tervam_malloc(size));
   if (!block) return nullptr;
-  void* p = reinterpret_cast<void*>((reinterpret_cast<uint64_t>(block) + extra) & ~(unit - 1));
+  char* p = reinterpret_cast<char*>((reinterpret_cast<uint64_t>(block) + extra) & ~(unit - 1));
+  fence(p, bytes, block + size);
   header(p) = {block, size};
   count(static_cast<int64_t>(size), 1);
   return p;
