@@ -22,6 +22,7 @@
 #include <vector>
 
 #include "blas/blas.hpp"
+#include "serv/helpers.hpp"
 #include "support/child_rows.hpp"
 
 namespace {
@@ -63,28 +64,27 @@ TEST(RestrictedHost, StillComputes) {
   struct Row {
     const char* what;
     bool (*restrict)();  // false where it can't be tried
-    bool has_helpers;
+    int threads;
   };
   for (const Row& row : std::initializer_list<Row>{
-           {"nothing", [] { return true; }, true},
-           {"may not choose its processors", [] { return refuse(SYS_sched_setaffinity); }, true},
-           {"no longer may", [] { return multiplies() && refuse(SYS_sched_setaffinity); }, true},
-           {"is not told its processors", [] { return refuse(SYS_sched_getaffinity); }, false},
+           {"nothing", [] { return true; }, 4},
+           {"may not choose its processors", [] { return refuse(SYS_sched_setaffinity); }, 4},
+           {"no longer may", [] { return multiplies() && refuse(SYS_sched_setaffinity); }, 4},
+           {"is not told its processors", [] { return refuse(SYS_sched_getaffinity); }, 1},
            {"writes no files",
             [] {
               const rlimit none{0, 0};
               return setrlimit(RLIMIT_FSIZE, &none) == 0;
             },
-            false},
-           {"has the number of one that was killed in its start", [] { return leave_in_entry(""); }, true},
-           {"and a little later", [] { return leave_in_entry("0x7f0123456780-ca"); }, true},
+            1},
+           {"has the number of one that was killed in its start", [] { return leave_in_entry(""); }, 4},
+           {"and a little later", [] { return leave_in_entry("0x7f0123456780-ca"); }, 4},
        }) {
     const auto use = [] {
+      parallel(4, 1e15, [](Team) {});  // so much work that helpers come however busy the machine is
       bool right = multiplies();
       std::thread([&] { right = multiplies() && right; }).join();
-      const std::filesystem::directory_iterator threads("/proc/self/task");
-      return Answers{right, std::distance(begin(threads), end(threads)) > 1,
-                     std::filesystem::exists(entry())};
+      return Answers{right, serv::get_max_threads(), std::filesystem::exists(entry())};
     };
     const Answers answers = in_child(FourThreads, [&] {
       if (!row.restrict()) return Answers{-1};
@@ -92,9 +92,8 @@ TEST(RestrictedHost, StillComputes) {
       for (const int answer : in_child(FourThreads, use)) all.push_back(answer);
       return all;
     });
-    const bool helpers = row.has_helpers;
     if (answers != Answers{-1}) {
-      EXPECT_EQ(answers, (Answers{true, helpers, false, true, helpers, false})) << row.what;
+      EXPECT_EQ(answers, (Answers{true, row.threads, false, true, row.threads, false})) << row.what;
     }
   }
 }

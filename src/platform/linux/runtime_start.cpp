@@ -115,19 +115,21 @@ bool start_runtime() {
 
 }  // namespace
 
+// The runtime ends the process where it can't move a new thread as it is used to, or isn't told the thread's
+// processors. A program may forbid that at any time.
+bool Openmp::may_start_threads() {
+  Mask own{};
+  return get_affinity(own) > 0 && (!process.runtime_moves_threads || may_move_threads());
+}
+
 // The runtime takes the processors of the thread that starts it for those of the process, and gives them to
-// each thread that it meets. Where the host wants it to bind threads to places, it has its way. It ends the
-// process where it may not move a thread, or is not told a thread's processors.
+// each thread that it meets. Where the host wants it to bind threads to places, it has its way.
 bool meet_runtime() {
-  Mask own{}, main{};
-  if (get_affinity(own) <= 0) return false;
+  if (!Openmp::may_start_threads()) return false;
   const bool starts = !process.runtime_runs;
-  if (starts) {
-    if (!start_runtime()) return false;
-  } else {
-    if (process.runtime_moves_threads && !may_move_threads()) return false;
-    register_thread();
-  }
+  if (!starts) register_thread();
+  else if (!start_runtime()) return false;
+  Mask own{}, main{};
   const long length = get_affinity(own);  // the host may have moved it until now
   if (starts && get_affinity(main, getpid()) > 0 && main.count() > own.count()) set_affinity(main, length);
   omp_get_max_threads();
