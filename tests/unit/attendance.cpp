@@ -78,25 +78,29 @@ TEST(Attendance, HelpersStayAwakeWhereThatSavesEnough) {
 }
 
 TEST(Attendance, ThreadsAreAsManyAsGetAProcessor) {
+  struct Used {
+    double own, helped;  // processors in a tenth of a second, by the calling thread and by its helpers
+  };
   const struct {
     const char* machine;
-    std::vector<double> used;  // processors in a tenth of a second, one after the other
-    idx threads;               // of eight, after that
+    std::vector<Used> used;  // one after the other
+    idx threads;             // of eight, after that
   } cases[]{
-      {"quiet", {7.9, 8, 7.8}, 8},
-      {"with a hiccup", {7.6}, 8},
-      {"with one busy processor", {7.2, 7}, 7},
-      {"with four busy processors", {5.5, 4.8, 4.9}, 5},
-      {"with a quota of three processors", {3, 2.9}, 3},
-      {"where all are busy", {4, 2, 1, 4, 4}, 8},
+      {"quiet", {{1, 6.9}, {1, 7}}, 8},
+      {"quiet, and the caller sleeps between its calls", {{0.2, 7}}, 8},
+      {"with a hiccup", {{0.9, 6.7}}, 8},
+      {"with one busy processor", {{0.9, 6.3}, {1, 6}}, 7},
+      {"with four busy processors", {{0.7, 4.8}, {0.8, 4}, {0.9, 4}}, 5},
+      {"with a quota of three processors", {{0.4, 2.6}, {0.9, 2}}, 3},
+      {"where all are busy", {{0.5, 3.5}, {0.5, 1.5}, {0.5, 0.5}, {0.5, 3.5}}, 8},
   };
   for (const auto& row : cases) {
     SCOPED_TRACE(row.machine);
     Processors processors;
     Ticks now = ms(1e6);
-    for (const double used : row.used) {
-      const double wanted = double(processors.given(8, now));
-      processors.judge(0.1, 0.1 * wanted, 0.1 * used, now += ms(100));
+    for (const Used& used : row.used) {
+      const double wanted = 0.1 * double(processors.given(8, now) - 1);
+      processors.judge(0.1, wanted, 0.1 * used.helped, 0.1 * used.own, now += ms(100));
     }
     EXPECT_EQ(processors.given(8, now), row.threads);
     EXPECT_EQ(processors.given(2, now), 2);
@@ -108,10 +112,10 @@ TEST(Attendance, ThreadsAreAsManyAsGetAProcessor) {
 // Parts that wait for each other can't be run by fewer threads. Tells how many have met.
 idx count_threads(idx threads, Helpers* helpers) {
   std::atomic<idx> begun = 0, met = 0;
-  std::atomic<long> patience = 20'000'000;  // not seconds: they pass while the machine is paused
+  std::atomic<int> patience = 5000;  // not seconds: they pass while the machine is paused
   const auto part = [&](Team) {
     ++begun;
-    while (begun < threads && --patience > 0) platform::yield();
+    while (begun < threads && --patience > 0) platform::sleep(1e-3);
     met += begun == threads;
   };
   if (helpers) helpers->each(threads, part);
@@ -144,7 +148,7 @@ TEST(Attendance, HelpersComeAndTakeTheirShare) {
   // Other programs may keep them from it for a while.
   const double wanted = 0.75 * double(processors - 1);
   double share = 0;
-  for (int tries = 0; share < wanted && tries < 1000; ++tries) share = max(share, share_of_helpers());
+  for (int tries = 0; share < wanted && tries < 500; ++tries) share = max(share, share_of_helpers());
   EXPECT_GE(share, wanted);
 }
 

@@ -28,7 +28,7 @@ struct Look {
 OF_THREAD Look last_look{};
 
 void look_at_helpers(Ticks now) {
-  constexpr Ticks Often = 50 * Millisecond;  // some time slices of other programs
+  constexpr Ticks Often = 150 * Millisecond;  // some time slices of other programs
   constexpr idx None = INT_MAX;
   const Look before = last_look;
   const bool awake = !rest.begun(now);
@@ -38,7 +38,7 @@ void look_at_helpers(Ticks now) {
                others = last_look.used.others - before.used.others,
                slept = time * double(last_look.slept - before.slept) / double(now - before.ticks);
   if (!awake || before.helpers == None || others <= 0) return;
-  processors.judge(time, time * double(before.helpers + 1) - slept, own + others, now);
+  processors.judge(time, time * double(before.helpers) - slept, others, own, now);
 }
 
 // For how many milliseconds the helpers wait after a region. OpenMP's threads yield for 200, so a host that

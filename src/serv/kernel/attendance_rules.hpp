@@ -81,12 +81,13 @@ class Processors {
   // How many threads get one.
   idx given(idx usable, Ticks now) const { return known(now) ? min(given_.load(), usable) : usable; }
 
-  // For so many seconds a call's threads could have used `wanted` seconds of processors, and got `used`.
-  void judge(double time, double wanted, double used, Ticks now) {
+  // For so many seconds a thread's helpers could have used `wanted` seconds of processors. They got `helped`,
+  // and the thread itself got `own`.
+  void judge(double time, double wanted, double helped, double own, Ticks now) {
     const bool all_busy = known(now) && given_ == All;
-    if (all_busy || used > wanted - 0.5 * time) return;  // a thread beside another program gets half of one
+    if (all_busy || helped > wanted - 0.5 * time) return;  // who shares a processor gets half of it
     // Threads that have a processor each still miss a little.
-    const idx whole = static_cast<idx>(used / time + 0.7);
+    const idx whole = static_cast<idx>((own + helped) / time + 0.7);
     given_ = whole > 1 ? whole : All;  // where none gets a whole one, it is best to share them all
     until_ = now + Holds;
   }
@@ -94,7 +95,7 @@ class Processors {
  private:
   // Twelve times as long as it takes to find out that one thread is too many: so it costs little to ask
   // again.
-  static constexpr Ticks Holds = 600 * Millisecond;
+  static constexpr Ticks Holds = 2000 * Millisecond;
   static constexpr idx All = 1 << 30;
   bool known(Ticks now) const { return now < until_ && until_ - now <= Holds; }
 
