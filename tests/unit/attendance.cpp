@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <utility>
 #include <vector>
 
 #include "blas/drivers.hpp"
@@ -123,9 +124,25 @@ idx count_threads(idx threads, Helpers* helpers) {
   return met;
 }
 
+// How many of the parts of a call are run by the thread that ran them in the round before, whose cache has
+// their data.
+double share_of_own_parts(idx threads) {
+  constexpr int rounds = 20;
+  static thread_local char here;
+  std::vector<char*> before(threads);
+  std::atomic<idx> own = 0;
+  Helpers::gather(threads, 1e9, [&](Helpers& helpers) {
+    for (int round = 0; round <= rounds; ++round)
+      helpers.each(threads, [&](Team part) {
+        for (const Ticks start = ticks(); ticks() - start < 20'000;) continue;
+        own += std::exchange(before[part.rank], &here) == &here;
+      });
+  });
+  return double(own) / double(rounds * threads);
+}
+
 // Blocks of a product that helpers run for each that the calling thread does.
-double share_of_helpers() {
-  constexpr idx n = 1000;
+double share_of_helpers(idx n) {
   static std::atomic<long> all;
   static thread_local long own;
   const std::vector<double> a(n * n, 1);
@@ -146,10 +163,15 @@ TEST(Attendance, HelpersComeAndTakeTheirShare) {
     for (int round = 0; round < 3; ++round) EXPECT_EQ(count_threads(processors, &helpers), processors);
   });
   // Other programs may keep them from it for a while.
-  const double wanted = 0.75 * double(processors - 1);
-  double share = 0;
-  for (int tries = 0; share < wanted && tries < 500; ++tries) share = max(share, share_of_helpers());
-  EXPECT_GE(share, wanted);
+  const auto best = [](auto share, double enough) {
+    double most = 0;
+    for (int tries = 0; most < enough && tries < 2000; ++tries) most = max(most, share());
+    return most;
+  };
+  const double enough = 0.75 * double(processors - 1);
+  EXPECT_GE(best([] { return share_of_helpers(300); }, enough), enough);
+  EXPECT_GE(best([] { return share_of_helpers(1000); }, enough), enough);
+  EXPECT_GE(best([=] { return share_of_own_parts(processors); }, 0.75), 0.75);
 }
 
 }  // namespace

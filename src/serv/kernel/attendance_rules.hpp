@@ -11,7 +11,7 @@ constexpr Ticks Millisecond = 2'500'000;  // about
 // When a processor is busy with something else, a helper comes late to it, or stands still in the middle of a
 // part. A call whose own thread then waits for longer than its helpers save would have been done sooner
 // alone. What it lost so is a debt, and until that is paid only calls that can save more have helpers.
-// Without this rule a product of order 100 takes 4 ms in place of 0.04 where all processors are busy.
+// Without this rule a product of order 100 takes three times as long where all processors are busy.
 class Debt {
  public:
   Ticks at(Ticks now) const { return max<Ticks>(balance(now), 0) / Patience; }
@@ -74,8 +74,8 @@ class Rest {
 
 // Other programs keep processors busy, and a container may have a quota that the system doesn't tell. A
 // thread more than there are processors costs more than it does: it loses its processor in the middle of a
-// part, and all wait for it. So calls have fewer threads for a while after theirs have got too little. Beside
-// one busy processor a product of order 100 else takes twice as long.
+// part, and all wait for it. So calls have fewer threads for a while after theirs have got too little.
+// Without this rule a product of order 100 takes twice as long beside one busy processor.
 class Processors {
  public:
   // How many threads get one.
@@ -93,8 +93,7 @@ class Processors {
   }
 
  private:
-  // Twelve times as long as it takes to find out that one thread is too many: so it costs little to ask
-  // again.
+  // Then all are tried again. To find out anew takes a twelfth of this.
   static constexpr Ticks Holds = 2000 * Millisecond;
   static constexpr idx All = 1 << 30;
   bool known(Ticks now) const { return now < until_ && until_ - now <= Holds; }
