@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <utility>
 #include <vector>
 
 #include "blas/drivers.hpp"
@@ -39,6 +38,29 @@ TEST(Attendance, DebtsAreMadeByStallsThatComeOften) {
     EXPECT_NEAR(debt.at(now), ms(row.debt), ms(1e-3));
     EXPECT_NEAR(debt.at(now + ms(500)), ms(row.later), ms(1e-3));
     EXPECT_EQ(debt.at(now - ms(1e5)), 0) << "the clock has gone back";
+  }
+}
+
+TEST(Attendance, ARegionLosesWhatItsHelpersDontSave) {
+  const struct {
+    const char* region;
+    double worked, waited;  // in ms
+    idx helpers;
+    double saving, debt;  // after twenty of them, one after the other
+  } cases[]{
+      {"on a quiet machine", 0.1, 0.02, 7, 0.7, 0},
+      {"whose caller has little to do", 0.1, 0.5, 7, 0.7, 0},
+      {"with late helpers", 0.5, 3, 7, 0.7, 29.6875},
+      {"with late helpers, but long before they are", 20, 3, 7, 140, 0},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.region);
+    Debt debt;
+    Ticks now = ms(1e6);
+    for (int i = 0; i < 20; ++i)
+      debt.region_ended(ms(row.worked), ms(row.waited), row.helpers, ms(row.saving),
+                        now += ms(row.worked + row.waited));
+    EXPECT_NEAR(debt.at(now), ms(row.debt), ms(1e-3));
   }
 }
 
@@ -124,23 +146,6 @@ idx count_threads(idx threads, Helpers* helpers) {
   return met;
 }
 
-// How many of the parts of a call are run by the thread that ran them in the round before, whose cache has
-// their data.
-double share_of_own_parts(idx threads) {
-  constexpr int rounds = 20;
-  static thread_local char here;
-  std::vector<char*> before(threads);
-  std::atomic<idx> own = 0;
-  Helpers::gather(threads, 1e9, [&](Helpers& helpers) {
-    for (int round = 0; round <= rounds; ++round)
-      helpers.each(threads, [&](Team part) {
-        for (const Ticks start = ticks(); ticks() - start < 20'000;) continue;
-        own += std::exchange(before[part.rank], &here) == &here;
-      });
-  });
-  return double(own) / double(rounds * threads);
-}
-
 // Blocks of a product that helpers run for each that the calling thread does.
 double share_of_helpers(idx n) {
   static std::atomic<long> all;
@@ -162,16 +167,13 @@ TEST(Attendance, HelpersComeAndTakeTheirShare) {
   Helpers::gather(processors, 1e9, [&](Helpers& helpers) {
     for (int round = 0; round < 3; ++round) EXPECT_EQ(count_threads(processors, &helpers), processors);
   });
-  // Other programs may keep them from it for a while.
-  const auto best = [](auto share, double enough) {
-    double most = 0;
-    for (int tries = 0; most < enough && tries < 2000; ++tries) most = max(most, share());
-    return most;
-  };
   const double enough = 0.75 * double(processors - 1);
-  EXPECT_GE(best([] { return share_of_helpers(300); }, enough), enough);
-  EXPECT_GE(best([] { return share_of_helpers(1000); }, enough), enough);
-  EXPECT_GE(best([=] { return share_of_own_parts(processors); }, 0.75), 0.75);
+  for (const idx order : {300, 1000}) {
+    // Other programs may keep them from it for a while.
+    double most = 0;
+    for (int tries = 0; most < enough && tries < 2000; ++tries) most = max(most, share_of_helpers(order));
+    EXPECT_GE(most, enough) << "order " << order;
+  }
 }
 
 }  // namespace

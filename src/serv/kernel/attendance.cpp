@@ -131,9 +131,7 @@ void Call::stay_awake(int time) {
 
 void Call::ended(Ticks worked, Ticks idle, idx helpers) const {
   const Ticks now = ticks();
-  // A helper saves about as long as this thread works. Not if it came late and this thread did its part
-  // too: so the estimate is a limit.
-  debt.add(idle - min(helpers * worked, saving_), now);
+  debt.region_ended(worked, idle, helpers, saving_, now);
   rest.call_ended(now, awake);
   last_look.helpers = min(last_look.helpers, helpers);
   Kept::after_region(helpers);

@@ -15,6 +15,12 @@ constexpr Ticks Millisecond = 2'500'000;  // about
 class Debt {
  public:
   Ticks at(Ticks now) const { return max<Ticks>(balance(now), 0) / Patience; }
+
+  // After a region in which the calling thread has worked and waited so long. Each helper saves about as much
+  // time as that thread worked. Not if it came late and this thread did its part too: so there is a limit.
+  void region_ended(Ticks worked, Ticks waited, idx helpers, Ticks saving, Ticks now) {
+    add(waited - min(helpers * worked, saving), now);
+  }
   void add(Ticks lost, Ticks now) {
     if (lost > 0) paid_ = now + min(balance(now) + Patience * min(lost, Free), Patience * Most);
   }
