@@ -21,13 +21,24 @@ foreach(library qolt_native qolt_inside)
 endforeach()
 
 include(GNUInstallDirs)
-# Others shall find the library, whatever the umask of whoever installs it. The list of what was installed may be root's,
-# but whoever owns its folder can replace it.
-set(CMAKE_INSTALL_DEFAULT_DIRECTORY_PERMISSIONS
-    OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_EXECUTE WORLD_READ WORLD_EXECUTE)
-install(CODE "if(NOT CMAKE_INSTALL_COMPONENT)
-  file(REMOVE \"${CMAKE_BINARY_DIR}/install_manifest.txt\")
-endif()")
+# The list of what was installed may be root's, but whoever owns its folder can replace it. New folders are for all to
+# read, whatever the umask.
+install(CODE "set(libdir \"${CMAKE_INSTALL_LIBDIR}\")
+set(build \"${CMAKE_BINARY_DIR}\")")
+install(CODE [[
+if(NOT CMAKE_INSTALL_COMPONENT)
+  file(REMOVE "${build}/install_manifest.txt")
+endif()
+set(folder "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/${libdir}/pkgconfig")
+cmake_path(ABSOLUTE_PATH folder)
+while(NOT EXISTS "${folder}")
+  list(PREPEND new_folders "${folder}")
+  cmake_path(GET folder PARENT_PATH folder)
+endwhile()
+foreach(folder IN LISTS new_folders)
+  file(MAKE_DIRECTORY "${folder}")
+  file(CHMOD "${folder}" PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_READ GROUP_EXECUTE WORLD_READ WORLD_EXECUTE)
+endforeach()]])
 install(TARGETS qolt_native LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
 # pkg-config's file finds the library from its own place, whatever prefix the installation is given.
 configure_file(src/qolt_native.pc.in qolt_native.pc @ONLY)
