@@ -1,4 +1,4 @@
-// Solves three equations from C:  cc solve.c -lqolt_native
+// Solves three equations from C:  cc solve.c $(pkg-config --libs qolt_native)
 #include <stdio.h>
 
 void dgesv_(const int* n, const int* nrhs, double* a, const int* lda, int* ipiv, double* b, const int* ldb,

@@ -1,4 +1,4 @@
-! Solves three equations from Fortran:  gfortran solve.f90 -lqolt_native
+! Solves three equations from Fortran:  gfortran solve.f90 $(pkg-config --libs qolt_native)
 program solve
   implicit none
   external dgesv
