@@ -9,6 +9,9 @@
 namespace lapack {
 namespace {
 
+// The diagonals below the main one from which on panels pay. With fewer, B is met row by row.
+constexpr idx least_for_panels = 8;
+
 void lower_by_columns(const BandFactors& f, Op op, idx nrhs, DMat b) {
   const idx n = f.l.n;
   for (idx step = 1; step < n; ++step) {
@@ -57,7 +60,7 @@ Info solve(idx parts, char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Arra
   const BandFactors factors(n, kl, ku, ab, ipiv);
   const idx strip = parts > 1 ? strip_of(factors.u, nrhs) : 0;
   deal_if_worth(parts, n, 2 * kl + ku, strip, nrhs, b, [&](idx own, DMat part) {
-    const Uncrowded roomy(n, own, part);
+    const Uncrowded roomy(kl < least_for_panels ? n : 0, own, part);
     factors.solve(as<Op>(trans), own, part, strip > 0);
   });
   return 0;
@@ -67,7 +70,7 @@ Info solve(idx parts, char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, Arra
 
 void BandFactors::solve_lower(Op op, idx nrhs, DMat b, bool in_strips) const {
   if (l.kl == 0) return;
-  if (nrhs >= worth_panels && l.kl >= 8) {
+  if (nrhs >= worth_panels && l.kl >= least_for_panels) {
     // A triangle whose order is a multiple of 8 has no rows that the kernels take one by one.
     const idx width = l.kl < (in_strips ? 24 : 64) ? 16 : 32,
               height = in_strips ? round_up(l.kl + width, 8) : l.kl + width, nb = height - l.kl;
