@@ -259,6 +259,16 @@ TEST(PreconditionedJacobi, GradedColumnsOrRowsKeepEveryValue) {
     }
 }
 
+// Nothing about its columns tells that values are more than 308 powers of ten apart.
+TEST(PreconditionedJacobi, VectorsOfValuesFarApartAreOrthogonal) {
+  Matrix a = diagonal(5, 5, {1e100, 1e-150, 1e-50, 1, 1e-150});
+  a(0, 1) = 1e100, a(1, 2) = a(2, 3) = 1e50, a(3, 4) = 1e-150;
+  const Preconditioned x("CUVNNN", a);
+  EXPECT_EQ(x.info, 0);
+  EXPECT_LT(orthogonality(x.u), 30);
+  EXPECT_LT(orthogonality(x.v), 30);
+}
+
 TEST(Jacobi, ANaNShowsAndAnInfinityIsRefused) {
   const ErrorLog log;
   for (const double bad : {NAN, INFINITY})
