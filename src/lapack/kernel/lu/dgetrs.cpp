@@ -35,10 +35,10 @@ Info dgetrs(char trans, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) 
   // A small solve goes through all steps in one round. Each part has 5 microseconds of work.
   const idx parts = min(serv::get_max_threads(), idx(multiplications / 1e5)),
             strip = blas::strip_of_solve(n, nrhs);
-  const double work = work_of_solve(n, n, nrhs);
   const auto own = [&](idx nrhs, DMat b) { solve(Worker{.alone = true}, nrhs, b); };
-  if (strip > 0) deal_strips(parts, work, strip, nrhs, b, own);
-  else deal_right_sides(parts, work, nrhs, b, own, nrhs < 8 ? 1 : 8);  // these take hardly longer than one
+  const idx unit = nrhs < 8 ? 1 : 8;  // so many take hardly longer than one
+  if (strip > 0) deal_strips(parts, n, n, strip, nrhs, b, own);
+  else deal_right_sides(parts, work_of_solve(n, n, nrhs), nrhs, b, own, unit);
   return 0;
 }
 

@@ -53,10 +53,12 @@ void deal_right_sides(idx parts, double work, idx nrhs, DMat b, Solve solve, idx
     if (own.n > 0) solve(own.n, b.from(1, own.from + 1));
   });
 }
-// Or some strips of them. Without helpers the calling thread solves for all at once.
+// Or some strips of them. Without helpers the calling thread solves for all at once, which takes a third of
+// the time that single columns do.
 template <class Solve>
-void deal_strips(idx parts, double work, idx strip, idx nrhs, DMat b, Solve solve) {
-  seamless(min(parts, nrhs / strip), work, [&](Team team) {
+void deal_strips(idx parts, idx n, idx width, idx strip, idx nrhs, DMat b, Solve solve) {
+  const double saving = double(n) * double(min(width, n) + 40) * double(nrhs - strip);
+  seamless(min(parts, nrhs / strip), saving, [&](Team team) {
     const Span own = deal(nrhs, team, strip);
     solve(own.n, b.from(1, own.from + 1));
   });
@@ -67,9 +69,8 @@ template <class Solve>
 void deal_if_worth(idx parts, idx n, idx width, idx strip, idx nrhs, DMat b, Solve solve) {
   const double least = nrhs < 2 * worth_panels ? 3e5 : 1e5;
   if (double(n) * double(min(width, n) + 8) * double(nrhs) <= least) parts = 1;
-  const double work = work_of_solve(n, width, nrhs);
-  if (strip > 0) deal_strips(parts, work, strip, nrhs, b, solve);
-  else deal_right_sides(parts, work, nrhs, b, solve);
+  if (strip > 0) deal_strips(parts, n, width, strip, nrhs, b, solve);
+  else deal_right_sides(parts, work_of_solve(n, width, nrhs), nrhs, b, solve);
 }
 
 // The parts of a larger packed triangle unpack it together, and then all read the copy. False where that does
