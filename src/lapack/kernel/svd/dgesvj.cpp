@@ -101,7 +101,9 @@ struct JacobiSvd {
     idx nonzero = 0, normal = 0;
     for (idx p = 1; p <= n; ++p) nonzero += sva(p) != 0, normal += sva(p) * scale > safe_minimum;
     for (idx p = 1; p <= normal && !is(jobu, 'N'); ++p)
-      dlascl('G', 0, 0, sva(p), work(p), m, 1, a.from(1, p));
+      if (sva(p) < 0x1p-1000)
+        dlascl('G', 0, 0, sva(p), work(p), m, 1, a.from(1, p));  // a quotient would overflow
+      else blas::dscal(m, work(p) / sva(p), a.down(1, p));
     for (idx p = 1; p <= n && mv > 0; ++p)
       blas::dscal(mv, is(jobv, 'A') ? work(p) : 1 / blas::dnrm2(mv, v.down(1, p)), v.down(1, p));
     if (scale > 1 ? sva(1) < big / scale : scale < 1 && sva(max(normal, 1)) > safe_minimum / scale) {
