@@ -56,6 +56,10 @@ Matrix companion(int n, double first, double ratio) {
     for (int i = k + 1; i > 0; --i) c[i] += root * c[i - 1];
   return made_of(n, n, [&](int i, int j) { return i == 0 ? -c[j + 1] : i == j + 1; });
 }
+// Each eigenvalue is 1 and a fifth root of `coupling`.
+Matrix ring_of_five(double coupling) {
+  return made_of(5, 5, [&](int i, int j) { return i == j || i == j + 1 ? 1 : j == i + 4 ? coupling : 0; });
+}
 Matrix reactions(int n, double decades) {
   const Matrix r = random(3 * n, 3);
   Matrix rates(n, n);
@@ -95,6 +99,7 @@ std::vector<Hard> table() {
       {"companion", companion(7, 1, 1e-2)},
       {"companion with tiny coefficients", companion(18, 1000, 0.0075)},
       {"transposed companion", transposed(companion(20, 1, 0.1))},
+      {"ring of five", ring_of_five(0.001)},
       {"reactions", reactions(60, 16)},
       {"convection", convection(60, 1e9)},
   };

@@ -186,12 +186,14 @@ struct Iteration {
 
   // --- sweeps ---
 
+  // The exceptional shifts add up: shifts that are always the same would fail where the iteration repeats
+  // itself every ten steps, as it does for a cycle of five links.
   void step(Block active) {
     if (!schur_form) reach.first = active.first;
     if (++steps % 10 == 0) {
       const double small = double(most_passes) * safe_minimum;
       if (small * std::abs(h(last, last - 1)) < std::abs(t(last - 1, last - 1)))
-        exceptional_shift = h(last, last - 1) / t(last - 1, last - 1);
+        exceptional_shift += h(last, last - 1) / t(last - 1, last - 1);
       else exceptional_shift += 1 / small;
       return single_shift(active, 1, exceptional_shift);
     }
