@@ -53,7 +53,7 @@ void renew_patience(int32_t device, double seconds) {
 }
 
 // The least that is granted covers a short call, of which there may be very many. What answers for a card
-// needs processors of the host too, so where two threads or more share one, all may take twice as long.
+// needs processors of the host too, so where threads share these, all may take up to three times as long.
 TimeLeft::TimeLeft(int32_t device, double needed_seconds)
     : device_(device),
       seconds_(crowding * std::max(10 * needed_seconds, 0.02)),
@@ -78,7 +78,7 @@ bool TimeLeft::is_over() {
 void TimeLimit::watch() {
   for (int idle = 0;; ++idle) {
     platform::sleep(idle < 200 ? 0.01 : 0.5);
-    crowding = std::min(platform::crowding(), 2.0);
+    crowding = std::min(platform::crowding(), 3.0);
     bool late[table_size]{};
     serv::lock();
     if (std::exchange(was_asked, limits != nullptr)) idle = 0;
