@@ -13,7 +13,7 @@ namespace {
 
 // Of the thread that forked and its process.
 constinit struct {
-  bool without_runtime;
+  bool without_runtime, had_runtime;
   pthread_key_t runtime_key;
   Mask processors;
   long length;  // of the mask
@@ -27,9 +27,11 @@ void begin_anew() {
   if (!met_somebody) process.meeting.unlock();
   const bool runtime_is_lost = process.runtime_runs || met_somebody;
   before.without_runtime = process.without_runtime;
+  before.had_runtime = process.had_runtime || process.runtime_runs;
   before.runtime_key = process.runtime_key;
   before.length = process.keeps_processors ? get_affinity(before.processors) : 0;
   new (&process) Process;
+  process.had_runtime = before.had_runtime;
   process.without_runtime = before.without_runtime || runtime_is_lost;
   self = nullptr;
 }

@@ -100,6 +100,7 @@ static bool runtime_can_end() {
 void end_threads() {
   process.without_runtime = true;
   if (!runtime_can_end()) std::exit(exit_status);
+  prepare_runtime_for_end();
 }
 
 Openmp::Openmp() : former_(self ? self->use.load(std::memory_order_relaxed) : Nothing) {

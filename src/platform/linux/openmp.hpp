@@ -20,6 +20,8 @@ struct Process {
   Mutex meeting;  // held while the runtime starts or meets a thread, and for the list of guests
   Guest* guests = nullptr;
   bool runtime_runs = false;                 // and has been started or met through the library
+  bool had_runtime = false;                  // before it was forked
+  bool runtime_misses_file = false;          // in which it registers the process
   bool runtime_moves_threads = false;        // unless the system lets nobody do that
   bool keeps_processors = false;             // of its threads, which the runtime would move
   pthread_key_t runtime_key = NoKey;         // under which the runtime has the number of each thread
@@ -32,6 +34,7 @@ extern constinit Process process;
 
 // Under the lock `meeting`. False when the runtime can't start.
 bool meet_runtime();
+void prepare_runtime_for_end();
 // Once the runtime has said that it takes part in forks.
 void take_part_in_forks();
 
