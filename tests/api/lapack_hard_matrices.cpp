@@ -215,9 +215,8 @@ TEST(HardMatrices, EigenvaluesAndVectors) {
                  &ihi, scales, more_scales, &norms[0], &norms[1], conditions, more_conditions, work, lwork,
                  iwork, bwork, &info);
           ASSERT_EQ(info, 0);
-          const double bound = pencil && (balanc == 'S' || balanc == 'B') ? 1000 : 300;
-          if (left == 'V') expect_eigenvectors('L', a, one, w, vl, !pencil, bound);
-          if (right == 'V') expect_eigenvectors('R', a, one, w, vr, !pencil, bound);
+          if (left == 'V') expect_eigenvectors('L', a, one, w, vl, !pencil, 100);
+          if (right == 'V') expect_eigenvectors('R', a, one, w, vr, !pencil, 100);
           if (jobs == "NN") without = w;
           if (!hard.sensitive) EXPECT_EQ(lost(without, w, n), 0);
         }

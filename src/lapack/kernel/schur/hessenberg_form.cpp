@@ -102,10 +102,12 @@ HessenbergForm::HessenbergForm(Side side, idx n, CMat a, CMat b)
   for (idx j = 1; j <= n / 2; ++j) blas::xdswap(n, back_.down(1, j), back_.down(1, n + 1 - j));
 }
 
-void HessenbergForm::step(Eigenvalue value, bool choose, Parts x, Parts y, Work rest) const {
+void HessenbergForm::step(Eigenvalue value, Start start, Parts x, Parts y, Work rest) const {
   const Parts inner{rest.take(n_, 2), x.count};
   multiply(Trans, n_, back_, x, inner);
-  inner_.solve(value, choose, inner, rest);
+  for (idx k = 1; k <= x.count && inner_.t.p && start == Image; ++k)
+    blas::xdtrmv(Upper, NoTrans, NonUnit, n_, inner_.t, inner.columns.down(1, k));
+  inner_.solve(value, start == Chosen, inner, rest);
   multiply(NoTrans, n_, back_, inner, y);
 }
 

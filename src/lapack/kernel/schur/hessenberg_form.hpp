@@ -32,9 +32,12 @@ class HessenbergForm {
   HessenbergForm(Side side, idx n, CMat a, CMat b);
   explicit operator bool() const { return bool(memory_); }
 
-  // y := the vector to which one step leads from x. With `choose` the step enlarges y by changing x, which
-  // may be 0.
-  void step(Eigenvalue value, bool choose, Parts x, Parts y, Work rest) const;
+  // The right-hand side of a step: x up to a rotation; B x, with which an eigenvector leads to itself; or
+  // what enlarges y most, beginning with x, which may be 0.
+  enum Start { Vector, Image, Chosen };
+
+  // y := the vector to which one step leads from x.
+  void step(Eigenvalue value, Start start, Parts x, Parts y, Work rest) const;
 
  private:
   const idx n_, length_;

@@ -99,7 +99,7 @@ struct Vectors {
       dlarnv(2, seed, x.count * n, start.columns.p);
       near.w.re += double(n) * eps / (pencil.b.p ? pencil.b_norm : 1);
     }
-    form.step(near, begin != FromVector, start, y, rest);
+    form.step(near, begin == FromVector ? HessenbergForm::Vector : HessenbergForm::Chosen, start, y, rest);
 
     const Parts ay{rest.take(n, 2), x.count}, by = pencil.b.p ? Parts{rest.take(n, 2), x.count} : y;
     multiply(op(), n, pencil.a, y, ay);
@@ -112,24 +112,36 @@ struct Vectors {
     xdlacpy('A', n, x.count, y.columns, x.columns);
   }
 
-  // Moves a sensitive eigenvalue to the Rayleigh quotient of its vector, and finds that again.
+  // Moves a sensitive eigenvalue and its vector to where inverse iteration leads. The vector can be as bad as
+  // the eigenvalue, so the first step may make it worse; the second makes up for that.
   void correct(idx j, double& error, const HessenbergForm& form, Work rest) const {
-    const Work all = rest;
-    const Parts x = vector(j), ax{rest.take(n, 2), x.count};
-    const Parts bx = pencil.b.p ? Parts{rest.take(n, 2), x.count} : x;
-    multiply(op(), n, pencil.a, x, ax);
-    if (pencil.b.p) multiply(op(), n, pencil.b, x, bx);
-    const double size = product_of(n, bx, bx).re;
+    if (values.beta.p && values.beta(j) == 0) return;
+    const Parts x = vector(j), y{rest.take(n, 2), x.count};
+    xdlacpy('A', n, x.count, x.columns, y.columns);
+    for (int step = 0; step < 2; ++step) {
+      form.step(value(j), HessenbergForm::Image, y, y, rest);
+      const double length = length_of(n, y.count, y.columns);
+      if (!std::isnormal(length)) return;
+      y.scale(1, n, 1 / length);
+    }
+    const Parts ay{rest.take(n, 2), x.count}, by = pencil.b.p ? Parts{rest.take(n, 2), x.count} : y;
+    multiply(op(), n, pencil.a, y, ay);
+    if (pencil.b.p) multiply(op(), n, pencil.b, y, by);
+    const double size = product_of(n, by, by).re;
     if (!(size > 0)) return;
-    const Complex quotient = product_of(n, bx, ax) / size;
+    const Complex quotient = product_of(n, by, ay) / size;
     const double im = side == Left ? -quotient.im : quotient.im;
     if (x.count == 2 && !(im > 0)) return;
+    const double beta = 1 / (pencil.a_norm + modulus(quotient) * pencil.b_norm);
+    const double remains = error_of(n, {beta, beta * quotient}, y, ay, by);
+    if (!(remains < error)) return;
+
+    error = remains;
+    xdlacpy('A', n, x.count, y.columns, x.columns);
     for (idx k = j; k < j + x.count; ++k) {
-      const double beta = values.beta.p ? values.beta(k) : 1;
-      values.re(k) = beta * quotient.re, values.im(k) = beta * (k == j ? im : -im);
+      const double own_beta = values.beta.p ? values.beta(k) : 1;
+      values.re(k) = own_beta * quotient.re, values.im(k) = own_beta * (k == j ? im : -im);
     }
-    error = error_of(n, value(j), x, ax, bx);
-    find_again(j, FromVector, error, form, all);
   }
 
   // Whether another eigenvalue that is the same, but for rounding errors, has this vector too.
@@ -159,46 +171,57 @@ struct Mending {
   idx parts, room = Vectors::room * vectors.n;
 
   double& error(idx k) const { return errors(bad(k)); }
-  bool wrong(idx k) const { return !(error(k) <= most_error * double(vectors.n) * eps); }
 
-  // Of the first `some` of them, each in the ways given, until one does.
-  void find_again(idx some, std::initializer_list<Vectors::Begin> ways) const {
-    const double work = 10 * double(count) * double(vectors.n) * double(vectors.n);
-    parallel(parts, work, [&](Team part) {
+  // Brings such columns to the front of the list, and tells how many they are.
+  template <class Such>
+  idx gather(Such such) const {
+    return idx(std::partition(bad.p, bad.p + count, such) - bad.p);
+  }
+  // step(column, error, work area) for the first `some` of them.
+  template <class Step>
+  void for_each(idx some, Step step) const {
+    if (some == 0) return;
+    const double work = 10 * double(some) * double(vectors.n) * double(vectors.n);
+    parallel(min(parts, some), work, [&](Team part) {
       for (idx k = part.rank + 1; k <= some; k += part.size)
-        for (const Vectors::Begin begin : ways)
-          if (begin == Vectors::Apart || !vectors.good(error(k)))
-            vectors.find_again(bad(k), begin, error(k), form, {memory + part.rank * room, room});
+        step(bad(k), error(k), Work{memory + part.rank * room, room});
     });
   }
 
-  // False if scaling has spoiled eigenvalues: then many are wrong, or one thoroughly.
-  bool correct_sensitive() const {
-    idx corrected = 0;
-    for (idx k = 1; k <= count; ++k) {
-      if (!wrong(k)) continue;
-      if (++corrected > few || !(error(k) <= sensitive_error * double(vectors.n) * eps)) return false;
-    }
-    for (idx k = 1; k <= count && corrected > 0; ++k) {
-      if (!wrong(k)) continue;
-      for (int step = 0; step < 3 && !vectors.good(error(k)); ++step)
-        vectors.correct(bad(k), error(k), form, {memory, room});
-      if (wrong(k)) return false;
-    }
-    return true;
+  void find_again() const {
+    for_each(count, [&](idx j, double& error, Work rest) {
+      vectors.find_again(j, Vectors::FromVector, error, form, rest);
+      if (!vectors.good(error)) vectors.find_again(j, Vectors::Anew, error, form, rest);
+    });
+  }
+
+  // An eigenvalue that no vector suits is inexact, and is corrected unless they are fixed. False if scaling
+  // has spoiled the eigenvalues: then many are wrong, or one thoroughly.
+  bool correct_sensitive(bool fixed) const {
+    const idx inexact = gather([&](idx j) { return !vectors.good(errors(j)); });
+    const auto count_beyond = [&](double most) {
+      idx found = 0;
+      for (idx k = 1; k <= inexact; ++k) found += !(error(k) <= most * double(vectors.n) * eps);
+      return found;
+    };
+    const idx wrong = count_beyond(most_error);
+    if (count_beyond(sensitive_error) > 0) return false;
+    if (fixed || wrong > few) return wrong == 0;
+    for_each(inexact, [&](idx j, double& error, Work rest) { vectors.correct(j, error, form, rest); });
+    return count_beyond(most_error) == 0;
   }
 
   void part_doubles() const {
-    idx doubles = 0;
-    for (idx k = 1; k <= count; ++k)
-      if (vectors.is_double(bad(k))) bad(++doubles) = bad(k);
-    if (doubles > 0) find_again(doubles, {Vectors::Apart});
+    const idx doubles = gather([&](idx j) { return vectors.is_double(j); });
+    for_each(doubles, [&](idx j, double& error, Work rest) {
+      vectors.find_again(j, Vectors::Apart, error, form, rest);
+    });
   }
 };
 
 }  // namespace
 
-Info mend(const Unscaled& pencil, Side side, Values values, DMat v) {
+Info mend(const Unscaled& pencil, Side side, Values values, DMat v, bool fixed) {
   if (pencil.harm() == Unscaled::Harm::None) return 0;
   if (!pencil.is_kept()) return pencil.without_memory();
   const idx n = pencil.n;
@@ -218,8 +241,8 @@ Info mend(const Unscaled& pencil, Side side, Values values, DMat v) {
   const Scratch<double> memory(parts * Vectors::room * n);
   if (!form || !memory) return no_memory;
   const Mending mending{vectors, errors.get(), bad.get(), count, form, memory.get(), parts};
-  mending.find_again(count, {Vectors::FromVector, Vectors::Anew});
-  if (!mending.correct_sensitive()) return spoiled;
+  mending.find_again();
+  if (!mending.correct_sensitive(fixed)) return spoiled;
   mending.part_doubles();
   return 0;
 }

@@ -8,8 +8,9 @@
 namespace lapack::schur {
 
 // Finds again, by inverse iteration with the pencil as it was, which vectors of one side scaling has spoiled.
-// A few eigenvalues that are too sensitive for the scaled pencil are corrected.
-Info mend(const Unscaled& pencil, Side side, Values values, DMat v);
+// A few eigenvalues that are too sensitive for the scaled pencil are corrected, unless they are fixed since
+// the vectors of the other side go with them.
+Info mend(const Unscaled& pencil, Side side, Values values, DMat v, bool fixed = false);
 
 // For drivers that find no vectors.
 Info check(const Unscaled& pencil, Values values);
