@@ -87,9 +87,10 @@ void LuFactorization::interchange(Span steps, Span columns) const {
 }
 
 void LuFactorization::interchange_left(idx end, idx nb, idx parts) const {
+  constexpr double work_of_interchange = 16;  // or more, where the rows are not in the cache
   const idx steps = min(m, n);
   std::atomic<idx> taken = 0;
-  parallel(parts, double(steps) * double(steps) / 2, [&](Team) {
+  parallel(parts, work_of_interchange * double(steps) * double(steps) / 2, [&](Team) {
     for (idx from; (from = taken.fetch_add(nb)) < end;) {
       const idx right = min(from + nb, end);
       interchange({right, steps - right}, {from, right - from});
