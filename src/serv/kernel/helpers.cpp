@@ -33,7 +33,6 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
     const Team self{omp_get_thread_num(), omp_get_num_threads()};
     const SharedLines::Member sharing(slots[self.rank].lines, self.rank);
     if (self.rank == 0) {
-      call.region_has_begun();
       helpers.threads_ = self.size;
       start = ticks();
       const Ticks waited = Bell::waited;
