@@ -5,8 +5,8 @@
 #include <optional>
 #include <utility>
 
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/generalized/generalized.hpp"
-#include "lapack/kernel/schur/products.hpp"
 #include "lapack/kernel/schur/turns.hpp"
 #include "serv/helpers.hpp"
 #include "serv/scratch.hpp"

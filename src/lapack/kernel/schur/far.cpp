@@ -1,7 +1,7 @@
 // The matrix products of the multishift QR iteration, which are most of its work.
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/schur/iteration.hpp"
-#include "lapack/kernel/schur/products.hpp"
 #include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 

@@ -10,8 +10,8 @@
 #include <span>
 
 #include "lapack/base/work_area.hpp"
+#include "lapack/base/worker.hpp"
 #include "lapack/kernel/schur/complex.hpp"
-#include "lapack/kernel/schur/products.hpp"
 #include "lapack/kernel/schur/schur.hpp"
 #include "lapack/kernel/schur/sylvester.hpp"
 #include "serv/helpers.hpp"
