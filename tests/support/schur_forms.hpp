@@ -156,6 +156,7 @@ inline double smallest_singular_value(Matrix a) {
   Vector work(a.n);
   int info;
   call(dgetrf_, a.n, a.n, a, a.n, pivots, &info);
+  if (info > 0) return 0;
   call(dgetri_, a.n, a, a.n, pivots, work, a.n, &info);
   Exact x(random(a.n, 1));
   long double growth = 0;

@@ -29,7 +29,9 @@ idx chunk_unit(int code, const Shape& s) {
 // which take hardly longer than one, and with 5 microseconds of work. So small calls have fewer of these, and
 // the other parts none.
 idx least_share(int code, const Shape& s) {
-  return code < Code::Avx ? 0 : max<idx>(8, round_up(idx(2e5 / work(s.order(), s.order())), 8));
+  return code < Code::Avx || serv::reproducible()
+             ? 0
+             : max<idx>(8, round_up(idx(2e5 / work(s.order(), s.order())), 8));
 }
 Span deal_shares(idx sides, Team team, idx least) {
   const idx parts = max(1, min(team.size, sides / least));
@@ -111,7 +113,8 @@ void dtrsm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha
     xdtrsm(side, uplo, trans, diag, rows, columns, alpha, a, part);
   };
   const Shape s{side, m, n};
-  const idx parts = min<idx>(allowed_threads(), s.sides()), strip = strip_of_solve(s.order(), s.sides());
+  const idx parts = min<idx>(allowed_threads(), s.sides()),
+            strip = serv::reproducible() ? 0 : strip_of_solve(s.order(), s.sides());
   const int code = serv::cpu_detect();
   if (!solve_pays(code, s, parts)) return solve(m, n, b);
   if (strip > 0) by_strips(parts, s, strip, b, solve);
