@@ -6,16 +6,12 @@
 #include "lapack/kernel/norms/norms.hpp"
 #include "lapack/kernel/qr/qr.hpp"
 #include "lapack/kernel/symmetric_reduction/symmetric_reduction.hpp"
-#include "serv/scratch.hpp"
 
 namespace lapack {
 namespace {
 
-// Z := Q Z, as many columns at a time as there is room to copy.
+// Z := Q Z for m columns.
 void multiply(idx n, idx m, CMat q, DMat z, Work work) {
-  const idx wanted = min(m, 256);
-  const Scratch<double> own(work.length / n < wanted ? wanted * n : 0);
-  if (own && work.length / n < wanted) work = {own.get(), wanted * n};
   multiply_in_place(Left, n, m, q, z, work.length / n, {work.p.p, n});
 }
 
