@@ -99,6 +99,29 @@ INLINE double column_sum(double start, idx n, const double* x, double* rows) {
   }
 }
 
+// sums(i) += |a(i, 1)| + ... + |a(i, 8)|, each term in its turn.
+template <int L>
+INLINE void add_eight(CMat a, idx i, double* sums) {
+  V<L> sum = load<L>(sums + i);
+  for (int j = 1; j <= 8; ++j) sum += __builtin_elementwise_abs(load<L>(&a(1, j) + i));
+  store<L>(sums + i, sum);
+}
+
+void row_sums(idx m, idx n, CMat a, double* sums) {
+  for (idx i = 0; i < m; ++i) sums[i] = 0;
+  idx j = 1;
+  // A few sums would wait for their way through memory at every column, which takes three times as long. More
+  // rows come from memory faster one column after the other.
+  if (m < 32)
+    for (; j + 7 <= n; j += 8) {
+      idx i = 0;
+      for (; i + W <= m; i += W) add_eight<W>(a.from(1, j), i, sums);
+      for (; i < m; ++i) add_eight<1>(a.from(1, j), i, sums);
+    }
+  for (; j <= n; ++j)
+    for (idx i = 0; i < m; ++i) sums[i] += __builtin_fabs(a(i + 1, j));
+}
+
 double xdlange(char norm, idx m, idx n, CMat a, DArray work) {
   if (m == 0 || n == 0) return 0;
   double value = 0;
@@ -110,9 +133,7 @@ double xdlange(char norm, idx m, idx n, CMat a, DArray work) {
   if (is_any(norm, "O1")) {
     for (idx j = 1; j <= n; ++j) raise(value, column_sum(m, &a(1, j)));
   } else if (is(norm, 'I')) {
-    for (idx i = 1; i <= m; ++i) work(i) = 0;
-    for (idx j = 1; j <= n; ++j)
-      for (idx i = 1; i <= m; ++i) work(i) += __builtin_fabs(a(i, j));
+    row_sums(m, n, a, work.p);
     for (idx i = 1; i <= m; ++i) raise(value, work(i));
   } else if (is_any(norm, "FE")) {
     double scale = 0, sum = 1;

@@ -10,11 +10,6 @@
 namespace lapack {
 namespace {
 
-// Z := Q Z for m columns.
-void multiply(idx n, idx m, CMat q, DMat z, Work work) {
-  multiply_in_place(Left, n, m, q, z, work.length / n, {work.p.p, n});
-}
-
 double with_unit_vector(double value, DMat z) {
   if (z.p) z(1, 1) = 1;
   return value;
@@ -34,7 +29,7 @@ void InFull::form_q(DMat z, Work work) const {
   if (kd == 0) dorgtr(uplo, n, z, tau, work.p, work.length);
 }
 void InFull::apply_q(idx m, DMat z, Work work) const {
-  if (kd > 0) multiply(n, m, a, z, work);
+  if (kd > 0) multiply_in_place(Left, n, m, a, z, work);
   else dormtr('L', uplo, 'N', n, m, a, tau, z, work.p, work.length);
 }
 double InFull::only_pair(DMat z) const { return with_unit_vector(a(1, 1), z); }
@@ -58,7 +53,7 @@ void InBand::reduce(DArray d, DArray e, Work& work) {
 void InBand::form_q(DMat z, Work) const {
   if (!keeps_q_in(z)) dlacpy('A', n, n, q, z);
 }
-void InBand::apply_q(idx m, DMat z, Work work) const { multiply(n, m, q, z, work); }
+void InBand::apply_q(idx m, DMat z, Work work) const { multiply_in_place(Left, n, m, q, z, work); }
 double InBand::only_pair(DMat z) const {
   if (z.p) z(1, 1) = q(1, 1) = q_is_given ? q(1, 1) : 1;
   return ab(uplo == 'U' ? kd + 1 : 1, 1);

@@ -89,7 +89,7 @@ Info multiply_by_vectors(idx m, idx n, DMat z, DArray work, DMat spare, Solve so
   const DMat vectors{work.p, n};
   dlaset('A', n, n, 0, 0, vectors);
   if (Info failed = solve(vectors, work.from(n * n + 1))) return failed;
-  multiply_in_place(Right, m, n, vectors, z, spare.ld, spare);
+  multiply_in_place(Right, m, n, vectors, z, {spare.p, spare.ld * n});
   return 0;
 }
 
