@@ -62,7 +62,7 @@ static const Family family{"blas", {
     ROUTINE(dgesvd, letter('N'), letter('S'), size(20), size(100 * n), matrix(20, 100 * n), ld(20), vector(20), real(0), number(1), matrix(20, 100 * n), ld(20), work, least(100 * n + 60), info),
     ROUTINE(dlange, option('I'), number(30), number(200 * n), matrix(30, 200 * n), number(30), scratch(30), result),
     ROUTINE(dlange, option('M'), number(200 * n), number(30), matrix(200 * n, 30), number(200 * n), scratch(1), result),
-    ROUTINE(dlascl, letter('G'), number(0), number(0), real(2), real(3), size(20), size(100 * n), matrix(20, 100 * n), ld(20), info),
+    ROUTINE(dlascl, letter('U'), number(0), number(0), real(2), real(3), size(30), size(300 * n), matrix(30, 300 * n), ld(30), info),
 }};
 // clang-format on
 

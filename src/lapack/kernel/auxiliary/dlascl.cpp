@@ -43,9 +43,12 @@ Info dlascl(char type, idx kl, idx ku, double cfrom, double cto, idx m, idx n, D
     return bad;
   if (m == 0 || n == 0) return 0;
 
-  const double entries = double(min(m, a.ld)) * double(n);
-  const idx parts = entries < 1e5 ? 1 : serv::get_max_threads();
-  const bool by_rows = !band && m >= 1000;  // which suits triangles too
+  // Without gaps it is one long column: short ones take ten times as long.
+  if (type == 'G' && a.ld == m) m *= n, n = 1;
+  // Fewer entries are still in the caches of one core, from where others would get them too slowly.
+  const double entries = double(band ? a.ld : m) * double(n);
+  const idx parts = entries <= 4e6 ? 1 : serv::get_max_threads();
+  const bool by_rows = !band && m >= n;
   constexpr double small = safe_minimum, big = 1 / small;
   for (bool done = false; !done;) {
     const double smaller_from = cfrom * small, smaller_to = cto / big;
@@ -66,7 +69,8 @@ Info dlascl(char type, idx kl, idx ku, double cfrom, double cto, idx m, idx n, D
       const Span columns = by_rows ? Span{0, n} : deal(n, team);
       for (idx j = columns.from + 1; j <= columns.end(); ++j) {
         const auto [first, last] = stored_rows(type, kl, ku, m, n, j);
-        const Span rows = deal(last - first + 1, by_rows ? team : Team{0, 1}, 8);
+        const idx length = last - first + 1;
+        const Span rows = by_rows ? deal(length, team, 8) : Span{0, length};
         blas::dscal(rows.n, factor, a.down(first + rows.from, j));
       }
     });
