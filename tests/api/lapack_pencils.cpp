@@ -36,6 +36,7 @@ struct Pencil {
     for (int k = 0; k < n; k += order_at(s, k)) {
       if (order_at(s, k) == 1) {
         EXPECT_TRUE(w.re[k] == s(k, k) && w.im[k] == 0 && w.beta[k] == p(k, k) && p(k, k) >= 0) << k;
+        EXPECT_FALSE(std::signbit(w.beta[k])) << k;
         continue;
       }
       EXPECT_TRUE(p(k, k + 1) == 0 && w.im[k] > 0 && w.im[k + 1] < 0) << k;

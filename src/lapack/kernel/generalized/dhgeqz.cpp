@@ -93,7 +93,8 @@ struct Iteration {
       for (const DMat x : {h, t}) turn_columns(negation, x, {schur_form ? 1 : j, j});
       z.add(negation);
     }
-    alphar(j) = h(j, j), alphai(j) = 0, beta(j) = t(j, j);
+    // The 0 makes 0 of -0, so that an infinite eigenvalue has the sign of alphar.
+    alphar(j) = h(j, j) + 0.0, alphai(j) = 0, beta(j) = t(j, j) + 0.0;
   }
 
   // Makes T diagonal under the last two rows. Rounding may make their eigenvalues real; then they go on.

@@ -4,12 +4,6 @@
 
 namespace lapack::schur {
 
-double Parts::largest(idx first, idx last) const {
-  double value = 0;
-  for (idx i = first; i <= last; ++i) value = max(value, magnitude((*this)(i)));
-  return value;
-}
-
 void Parts::scale(idx first, idx last, double factor) const {
   for (idx part = 1; part <= count; ++part) blas::dscal(last - first + 1, factor, columns.down(first, part));
 }

@@ -43,7 +43,11 @@ struct Parts {
     if (count == 2) columns(i, 2) = x.im;
   }
   // Of the entries first to last.
-  double largest(idx first, idx last) const;
+  double largest(idx first, idx last) const {
+    double value = 0;
+    for (idx i = first; i <= last; ++i) value = max(value, magnitude((*this)(i)));
+    return value;
+  }
   void scale(idx first, idx last, double factor) const;
 };
 
