@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <numeric>
 #include <random>
 
 #include "blas/thread/gemm_plan.hpp"
@@ -111,6 +112,49 @@ TEST(ThreadDecisions, AReproducibilityModeKeepsTheCutsOffTheAddresses) {
     return std::vector{1};
   });
   EXPECT_EQ(same, std::vector{1});
+}
+
+// Solves and products with a triangle have the bits of their shares there. Without a mode small ones are cut
+// in other ways.
+TEST(ThreadDecisions, AReproducibilityModeKeepsThePromisedShares) {
+  if (!runs_avx2()) GTEST_SKIP();
+  const struct {
+    int code;
+    bool solves;
+    Side side;
+    idx order;
+    std::vector<idx> shares;
+  } cases[]{{5, true, Left, 100, {6, 6, 8}},   {5, false, Left, 100, {6, 6, 8}},
+            {5, true, Right, 100, {8, 8, 10}}, {4, true, Left, 300, {8, 4, 5}},
+            {4, false, Left, 300, {5, 5, 7}},  {4, false, Right, 100, {8, 8, 10}}};
+  for (const auto& row : cases) {
+    const std::vector<int> same = in_child({"JORV_CBWR=AUTO", "KMP_BLOCKTIME=0"}, [&] {
+      const UseCpu use(cpu_of_code(row.code));
+      const idx sides = std::accumulate(row.shares.begin(), row.shares.end(), idx(0));
+      std::mt19937 random;
+      std::vector<double> triangle(row.order * row.order), b(row.order * sides);
+      for (auto* entries : {&triangle, &b})
+        for (double& v : *entries) v = std::uniform_real_distribution(-1., 1.)(random);
+      for (idx i = 0; i < row.order; ++i) triangle[i * (row.order + 1)] = double(row.order);
+      std::vector<double> by_shares = b;
+      const CMat a{triangle.data(), row.order};
+      const idx ld = row.side == Left ? row.order : sides;
+      const auto run = [&](auto routine, idx sides, double* b) {
+        const idx m = row.side == Left ? row.order : sides, n = row.side == Left ? sides : row.order;
+        routine(row.side, Lower, Trans, NonUnit, m, n, 1.5, a, DMat{b, ld});
+      };
+      serv::set_num_threads_local(int(row.shares.size()));
+      row.solves ? run(dtrsm, sides, b.data()) : run(dtrmm, sides, b.data());
+      serv::set_num_threads_local(1);
+      double* next = by_shares.data();
+      for (const idx own : row.shares) {
+        row.solves ? run(xdtrsm, own, next) : run(xdtrmm, own, next);
+        next += own * (row.side == Left ? ld : 1);
+      }
+      return std::vector{int(b == by_shares)};
+    });
+    EXPECT_EQ(same, std::vector{1}) << "case " << &row - cases;
+  }
 }
 
 // Each thread's piece holds one term. 2^53 swallows a 1 that meets it alone, and keeps two that meet first.
