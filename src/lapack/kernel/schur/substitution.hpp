@@ -12,6 +12,7 @@
 // one matrix product takes the panel into all the rows that remain. Each part takes a group of its own.
 #pragma once
 
+#include <cmath>
 #include <span>
 
 #include "lapack/base/work_area.hpp"
@@ -121,6 +122,8 @@ class Substitution {
 
   // Solves for the entries of block j, and makes sure that their columns can be added up.
   void solve(const Vector& vector, Parts x, Block j) const {
+    if (!Form::pencil && !j.pair() && magnitude(x(j.first)) == 0 && !std::isnan(form_.s(j.first, j.first)))
+      return;  // as in a diagonal Schur form
     const Start& start = vector.start;
     const Block all = extent(vector.block);
     double entries[4], scale, size, d1 = 1, d2 = 1, growth = max(norms_s()(j.first), norms_s()(j.last));
