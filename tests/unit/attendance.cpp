@@ -132,6 +132,40 @@ TEST(Attendance, ThreadsAreAsManyAsGetAProcessor) {
   }
 }
 
+TEST(Attendance, HelpersAreLookedForWhereTheyMayHaveSlept) {
+  struct Region {
+    idx threads;
+    double saving;  // in ms
+    bool rested, slept, looks;
+  };
+  const Region first{8, 7, true, true, true}, after_sleep{8, 7, false, true, true};
+  const struct {
+    const char* calls;
+    std::vector<Region> regions;
+  } cases[]{
+      {"large ones", {first, {8, 7, false, false, false}, first, after_sleep}},
+      {"small ones, then a large one",
+       {{8, 1, true, true, false}, {8, 1, false, false, false}, {8, 7, false, false, true}}},
+      {"with more and more threads",
+       {{4, 7, true, true, true}, {8, 1, false, false, false}, {8, 7, false, false, true}}},
+      {"with fewer threads between", {first, {4, 7, false, false, false}, {8, 7, false, false, true}}},
+      {"in each of which threads sleep",
+       {first,
+        after_sleep,
+        after_sleep,
+        after_sleep,
+        {8, 7, false, true, false},
+        {8, 7, false, true, false},
+        first}},
+  };
+  for (const auto& row : cases) {
+    SCOPED_TRACE(row.calls);
+    Apart apart;
+    for (const auto& [threads, saving, rested, slept, looks] : row.regions)
+      EXPECT_EQ(apart.is_doubtful(threads, ms(saving), rested, slept), looks);
+  }
+}
+
 // Parts that wait for each other can't be run by fewer threads. Tells how many have met.
 idx count_threads(idx threads, Helpers* helpers) {
   std::atomic<idx> begun = 0, met = 0;

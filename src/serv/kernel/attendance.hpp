@@ -26,6 +26,9 @@ class Call {
   int awake = 0;
   static void stay_awake(int time);
 
+  // Whether they may have slept, and have so much to do that it is worth looking where they wake up.
+  bool places_helpers = false;
+
   // After the region: how long this thread worked, and waited for its helpers.
   void ended(Ticks worked, Ticks idle, idx helpers) const;
 

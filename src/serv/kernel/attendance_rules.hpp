@@ -78,6 +78,27 @@ class Rest {
   Ticks earned_ = 0;  // the time for which they may wait in vain
 };
 
+// Threads that have slept may have woken up on the same processor (see Seats), and small calls leave them
+// there. So the first large call looks for it, and so does one with more threads than the call before, or
+// after threads have slept in a call. But only a few times until they rest again: where another program has a
+// processor, threads sleep in each call, and moving them about costs more.
+class Apart {
+ public:
+  bool is_doubtful(idx threads, Ticks saving, bool rested, bool slept) {
+    if (rested) looks_ = 4;
+    if (rested || slept) seen_ = 1;
+    const bool looks = looks_ > 0 && threads > seen_ && saving > threads * WorthLooking;
+    looks_ -= looks;
+    seen_ = looks ? threads : min(seen_, threads);
+    return looks;
+  }
+
+ private:
+  static constexpr Ticks WorthLooking = Millisecond / 4;  // a part
+  int looks_ = 0;                                         // left
+  idx seen_ = 1;                                          // threads, each on a processor of its own
+};
+
 // Other programs keep processors busy, and a container may have a quota that the system doesn't tell. A
 // thread more than there are processors costs more than it does: it loses its processor in the middle of a
 // part, and all wait for it. So calls have fewer threads for a while after theirs have got too little.

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "serv/kernel/attendance.hpp"
+#include "serv/kernel/seats.hpp"
 #include "serv/kernel/shared_lines.hpp"
 
 static void (*heard)(idx parts) = nullptr;
@@ -25,15 +26,18 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
   SharedLines* const lines = sharing > 0 ? static_cast<SharedLines*>(shared) : nullptr;
   for (idx i = 0; i < sharing; ++i) new (lines + i) SharedLines(lines, sharing);
   for (idx i = 0; i < first.parts; ++i) new (slots + i) Slot{0, first, lines, call.awake};
+  Seats* const seats = call.places_helpers ? Seats::take() : nullptr;
   Ticks start = 0, worked = 0;
-#pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body)
+#pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body, seats)
   {
     __builtin_prefetch(body);
     const RunsParts inside;
     const Team self{omp_get_thread_num(), omp_get_num_threads()};
     const SharedLines::Member sharing(slots[self.rank].lines, self.rank);
+    if (seats) seats->sit(self);
     if (self.rank == 0) {
       helpers.threads_ = self.size;
+      if (seats) seats->await_helpers(self.size);
       start = ticks();
       const Ticks waited = Bell::waited;
       run(helpers, slots, self);
@@ -43,6 +47,7 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
       Call::stay_awake(slots[self.rank].awake);
     }
   }
+  if (seats) seats->leave();
   call.ended(worked, ticks() - start - worked, helpers.threads_ - 1);
 }
 

@@ -1,0 +1,12 @@
+// Threads stay where the system puts them.
+#include "platform/placing.hpp"
+
+namespace platform {
+
+Place own_place() { return {}; }
+void find_late(Place*, std::int32_t) {}
+bool place_apart(Place*, std::int32_t) { return false; }
+std::int32_t count_runnable() { return 0; }
+std::int32_t count_filters() { return -1; }
+
+}  // namespace platform

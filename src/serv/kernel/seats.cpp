@@ -1,0 +1,82 @@
+#include "serv/kernel/seats.hpp"
+
+#include "platform/placing.hpp"
+#include "serv/kernel/attendance_rules.hpp"
+
+namespace {
+
+constinit Seats seats;
+constexpr Ticks Crowded = 100 * Millisecond;  // so long nobody looks again
+
+std::int32_t first_filters() {
+  static const std::int32_t filters = platform::count_filters();
+  return filters;
+}
+
+}  // namespace
+
+void Seats::allow() { first_filters(); }
+void Seats::forget() { seats.taken_ = false; }
+
+Seats* Seats::take() {
+  const Ticks since = ticks() - seats.crowded_;
+  if (first_filters() < 0 || (since >= 0 && since < Crowded)) return nullptr;
+  if (seats.taken_.exchange(true, std::memory_order_acquire)) return nullptr;
+  for (Seat& seat : seats.seats_) seat.processor.store(-1, std::memory_order_relaxed);
+  seats.enter(0);  // a helper may take its processor away before it comes
+  return &seats;
+}
+void Seats::leave() { taken_.store(false, std::memory_order_release); }
+
+void Seats::enter(idx rank) {
+  const platform::Place own = platform::own_place();
+  seats_[rank].thread.store(own.thread, std::memory_order_relaxed);
+  seats_[rank].processor.store(own.processor, std::memory_order_relaxed);
+}
+
+// Who finds another thread on its processor has taken that away from it.
+void Seats::sit(Team self) {
+  if (self.rank >= Most) return;
+  enter(self.rank);
+  for (idx i = 0; i < min(self.size, Most); ++i) {
+    if (i == self.rank || processor_of(i) != processor_of(self.rank)) continue;
+    move_apart(self.size, self.rank);
+    return enter(self.rank);
+  }
+}
+
+// Nobody is done before the last one, so waiting for that costs little. Helpers wake each other, so one that
+// has moved may bring others that are late.
+void Seats::await_helpers(idx threads) {
+  constexpr Ticks Late = Millisecond / 40;  // after the one before
+  for (int moves = 0; moves < 3; ++moves) {
+    idx missing = threads;
+    for (Ticks last = ticks(); ticks() - last < Late; __builtin_ia32_pause()) {
+      idx now = 0;
+      for (idx i = 0; i < min(threads, Most); ++i) now += processor_of(i) < 0;
+      if (now == 0) return;
+      if (now < missing) missing = now, last = ticks();
+    }
+    if (!move_apart(threads)) return;
+  }
+}
+
+bool Seats::move_apart(idx threads, idx also) {
+  if (platform::count_filters() != first_filters()) return false;
+  threads = min(threads, Most);
+  platform::Place places[Most];
+  for (idx i = 0; i < threads; ++i) {
+    const std::int32_t processor = processor_of(i);
+    const bool moves = processor < 0 || i == also;
+    places[i] = {moves ? seats_[i].thread.load(std::memory_order_relaxed) : 0, processor};
+  }
+  const auto count = static_cast<std::int32_t>(threads);
+  idx others = platform::count_runnable();  // first: who wakes up later is none of them
+  platform::find_late(places, count);
+  for (idx i = 0; i < threads; ++i) others -= places[i].processor >= 0;
+  // Where other programs leave too few processors, those that look free are theirs. A thread that has to
+  // share one is better off with its own team, which will be done soon.
+  if (others + threads <= platform::usable_processors()) return platform::place_apart(places, count);
+  crowded_ = ticks();
+  return false;
+}
