@@ -6,7 +6,7 @@
 namespace {
 
 constinit Seats seats;
-constexpr Ticks Crowded = 100 * Millisecond;  // so long nobody looks again
+constexpr Ticks Crowded = 30 * Millisecond;  // so long nobody looks again
 
 std::int32_t first_filters() {
   static const std::int32_t filters = platform::count_filters();
@@ -71,9 +71,11 @@ bool Seats::move_apart(idx threads, idx also) {
     places[i] = {moves ? seats_[i].thread.load(std::memory_order_relaxed) : 0, processor};
   }
   const auto count = static_cast<std::int32_t>(threads);
-  idx others = platform::count_runnable();  // first: who wakes up later is none of them
+  const idx runnable = platform::count_runnable();
   platform::find_late(places, count);
+  idx others = runnable;
   for (idx i = 0; i < threads; ++i) others -= places[i].processor >= 0;
+  if (runnable > 0 && others < 0) return true;  // some have woken up meanwhile: look again
   // Where other programs leave too few processors, those that look free are theirs. A thread that has to
   // share one is better off with its own team, which will be done soon.
   if (others + threads <= platform::usable_processors()) return platform::place_apart(places, count);

@@ -34,7 +34,7 @@ class Seats {
   void enter(idx rank);
   // -1 until the thread has come.
   std::int32_t processor_of(idx rank) const { return seats_[rank].processor.load(std::memory_order_relaxed); }
-  // Those that have not come, and perhaps one more. Tells whether any has moved.
+  // Those that have not come, and perhaps one more. Tells whether to look again.
   bool move_apart(idx threads, idx also = -1);
 
   std::atomic<bool> taken_ = false;
