@@ -389,7 +389,11 @@ TEST(Pivoting, NoLaterColumnIsLongerThanThePivot) {
   const Matrix triangle =
       made_of(n, n, [](int i, int j) { return i > j ? 0 : std::pow(0.8, i) * (i == j ? 1 : -0.6); });
   const Matrix parallel = made_of(r.m, n, [&](int i, int j) { return 1 + 1e-9 * r(i, j); });
-  for (const Matrix& a : {r, random(140, 200), random(3, 5), parallel, triangle,
+  // The upper half of a product of two columns overflows, and the lower half takes it back.
+  const Matrix halves = made_of(11000, 20, [&](int i, int j) {
+    return 2e152 * (3 + (i < 5500 ? 0.3 : -0.3) * (1 + 0.1 * j) + 0.02 * r(i % r.m, j + i / r.m));
+  });
+  for (const Matrix& a : {r, random(140, 200), random(3, 5), parallel, triangle, halves,
                           Matrix(random(n, n / 2) * random(n / 2, n, 2))})
     for (const int fixed : {0, 2})
       for (const bool blocked : {true, false}) {

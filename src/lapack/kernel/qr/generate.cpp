@@ -11,6 +11,7 @@
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/qr/algorithms.hpp"
 #include "lapack/kernel/qr/qr.hpp"
+#include "lapack/kernel/qr/turned.hpp"
 #include "lapack/kernel/tuning/tuning.hpp"
 
 namespace lapack {
@@ -113,7 +114,7 @@ struct Call {
   CArray tau;
 
   idx lines() const { return form.lines(m, n); }
-  Generation generation() const { return {form, form.order(m, n), lines(), k, a, tau}; }
+  idx order() const { return form.order(m, n); }
 
   Info check(idx lwork, serv::XerblaHandler handler = serv::xerbla) const {
     return first_wrong(name,
@@ -138,13 +139,16 @@ struct Call {
       if (const Info wrong = check(lwork)) return wrong;
     if (lwork == -1) return 0;
     if (lines() <= 0) return with_best(work, 1);
-    generation().by_blocks(work, lwork, parts);
+    Form of_copy = form;
+    DMat copy = a;
+    const Turned turned(true, order(), lines(), of_copy, copy, parts);
+    Generation{of_copy, order(), lines(), k, copy, tau}.by_blocks(work, lwork, parts);
     return with_best(work, best(parts));
   }
 
   Info unblocked(DArray work) const {
     if (const Info wrong = check(-1)) return wrong;
-    if (lines() > 0) generation().by_reflectors(work);
+    if (lines() > 0) Generation{form, order(), lines(), k, a, tau}.by_reflectors(work);
     return 0;
   }
 };
