@@ -269,6 +269,18 @@ TEST(PencilVectors, SelectedOnesAreThoseAmongAll) {
   EXPECT_EQ(vr, part(x.z, 0, 3, n, 3));
 }
 
+// Half of the eigenvalues are 1, the others -1.
+TEST(PencilVectors, OfRepeatedEigenvaluesAreIndependent) {
+  const int n = 300;
+  const Matrix sines = made_of(n, n, [](int i, int j) {
+    return std::sqrt(2.0 / (n + 1)) * std::sin(std::acos(-1.0) * (i + 1) * (j + 1) / (n + 1));
+  });
+  const Pencil found = Pencil{sines, identity(n)}.with_vectors("VV");
+  found.expect_vectors();
+  EXPECT_GT(smallest_singular_value(found.q), 0.01);
+  EXPECT_GT(smallest_singular_value(found.z), 0.01);
+}
+
 TEST(PencilVectors, OfAJordanChainStayFinite) {
   const int n = 150;
   Pencil x{made_of(n, n, [](int i, int j) { return j == i ? 3 : j == i + 1; }),

@@ -100,8 +100,7 @@ struct Eigenproblem {
   Info finish(DArray work) {
     const Values values{n, alphar, alphai, beta};
     if (!left && !right) return check(*unscaled, values);
-    if (idx found; dtgevc(!right ? 'L' : left ? 'B' : 'R', 'B', nullptr, n, a, b, vl, vr, n, found, work))
-      return n + 2;
+    if (find_vectors(left, right, ilo == ihi, n, a, b, vl, vr, work)) return n + 2;
     undo_balancing();
     for (const Side side : {Left, Right}) {
       if (!(side == Left ? left : right)) continue;

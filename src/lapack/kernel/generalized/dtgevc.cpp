@@ -13,6 +13,7 @@ struct PencilForm {
   static constexpr double least = safe_minimum;
   idx n;
   CMat s, p;
+  bool exact = true;
   double big = 1 / (safe_minimum * double(n));
   double s_norm = largest_column(s, 1), s_scale = 1 / max(s_norm, safe_minimum);
   double p_norm = largest_column(p, 0), p_scale = 1 / max(p_norm, safe_minimum);
@@ -23,8 +24,9 @@ struct PencilForm {
     return largest;
   }
 
-  // Pivots are no smaller than the errors of S and P, so these can make no large entry.
-  static double error(idx, idx, bool) { return 0; }
+  // No pivot is smaller than the floor, so that errors make no huge entries. But where hundreds of vectors
+  // have the same eigenvalue even those of size 1 add up: V becomes singular.
+  double error(const Start& start, idx, idx, bool) const { return exact ? 0 : 0.3 * double(n) * start.floor; }
 
   PairOfValues values_of(Block pair) const { return {s, p, pair.first, 100 * safe_minimum}; }
 
@@ -64,12 +66,40 @@ struct PencilForm {
     return start;
   }
 
+  // Whether errors have made this pair of two equal values. Then any vector will do, and neither part may
+  // vanish.
+  bool is_noise(const Start& start, Block pair) const {
+    const auto [i, j] = pair;
+    const double largest = max(max(std::abs(start.a * s(i, j)), std::abs(start.a * s(j, i))),
+                               max(magnitude(start.a * s(i, i) - p(i, i) * start.b),
+                                   magnitude(start.a * s(j, j) - p(j, j) * start.b)));
+    return largest < error(start, i, j, true);
+  }
+
   Start start(Side side, Block block) const {
     Start start = block.pair() ? of_pair(side, block) : of_real(block.first);
     start.floor = max(max(ulp * std::abs(start.a) * s_norm, ulp * magnitude(start.b) * p_norm), safe_minimum);
+    if (block.pair() && is_noise(start, block)) start.x[0] = 1, start.x[1] = {0, 1};
     return start;
   }
 };
+
+// Each side up to the first pair that is none; the result is its row.
+Info substitute(const PencilForm& form, bool left, bool right, Selection selection, idx m, bool back, DMat vl,
+                DMat vr, DArray work) {
+  for (const Side side : {Left, Right}) {
+    if (!(side == Left ? left : right)) continue;
+    const Block all{1, form.n};
+    const Substitution substitution(form, side, selection, m, back, side == Left ? vl : vr, work);
+    for (const Block block : Blocks(form.s, all, side == Left ? Downwards : Upwards))
+      if (block.pair() && selection.has(block) && form.values_of(block).wi == 0) {
+        substitution.run(side == Left ? Block{1, block.first - 1} : Block{block.last + 1, form.n});
+        return block.first;
+      }
+    substitution.run(all);
+  }
+  return 0;
+}
 
 }  // namespace
 
@@ -97,21 +127,12 @@ Info dtgevc(char side, char howmny, Array<const idx> select, idx n, CMat s, CMat
 
   const idx moved = m > 4 ? n : 0;
   const Uncrowded roomy_s(moved, n, s), roomy_p(moved, n, p);
-  const PencilForm form{n, s, p};
-  // The vectors of a side are found up to the first pair that is none.
-  const auto find = [&](Side which, DMat v) -> Info {
-    const Substitution substitution(form, which, selection, m, is(howmny, 'B'), v, work);
-    for (const Block block : Blocks(s, {1, n}, which == Left ? Downwards : Upwards))
-      if (block.pair() && selection.has(block) && form.values_of(block).wi == 0) {
-        substitution.run(which == Left ? Block{1, block.first - 1} : Block{block.last + 1, n});
-        return block.first;
-      }
-    substitution.run({1, n});
-    return 0;
-  };
-  if (left)
-    if (Info failed = find(Left, vl)) return failed;
-  return right ? find(Right, vr) : Info(0);
+  return substitute({n, s, p}, left, right, selection, m, is(howmny, 'B'), vl, vr, work);
+}
+
+Info find_vectors(bool left, bool right, bool exact, idx n, CMat s, CMat p, DMat vl, DMat vr, DArray work) {
+  const Uncrowded roomy_s(n, n, s), roomy_p(n, n, p);
+  return substitute({n, s, p, exact}, left, right, {nullptr, true}, n, true, vl, vr, work);
 }
 
 }  // namespace lapack

@@ -37,6 +37,9 @@ Info dhgeqz(char job, char compq, char compz, idx n, idx ilo, idx ihi, DMat h, D
 // As dtrevc, with 6 n numbers of work. A positive result is the row of a pair whose eigenvalues are real.
 Info dtgevc(char side, char howmny, Array<const idx> select, idx n, CMat s, CMat p, DMat vl, DMat vr, idx mm,
             idx& m, DArray work);
+// All vectors times the matrices in VL and VR, for the drivers, as find_vectors in schur/schur.hpp. An
+// `exact` pencil was triangular from the beginning, and has no errors.
+Info find_vectors(bool left, bool right, bool exact, idx n, CMat s, CMat p, DMat vl, DMat vr, DArray work);
 
 // --- pencils of order 2 with a triangular B ---
 

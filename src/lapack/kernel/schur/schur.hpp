@@ -9,9 +9,10 @@ namespace lapack {
 
 // --- drivers ---
 
-// The eigenvalues and, for the jobs V, left and right vectors of length 1 whose largest entry is real. A
-// positive result i says that only the eigenvalues from i + 1 on were found, and no_memory that nobody could
-// tell whether scaling has spoiled them. dgeev checks only lwork.
+// The eigenvalues and, for the jobs V, left and right vectors of length 1 whose largest entry is real. Those
+// of a symmetric matrix are real and orthogonal. A positive result i says that only the eigenvalues from i +
+// 1 on were found, and no_memory that nobody could tell whether scaling has spoiled them. dgeev checks only
+// lwork.
 Info dgeev(char jobvl, char jobvr, idx n, DMat a, DArray wr, DArray wi, DMat vl, DMat vr, DArray work,
            idx lwork);
 inline constexpr auto& ao_dgeev = dgeev;
