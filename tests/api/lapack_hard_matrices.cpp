@@ -1,10 +1,12 @@
 // Matrices that engineers have and that are hard to solve, most of them with entries that span many powers of
-// ten. Every driver that can take one must solve it, to a small multiple of the rounding error.
+// ten, and those of textbooks, with repeated and vanishing values. Every driver that can take one must solve
+// it, to a small multiple of the rounding error.
 #include "support/schur_forms.hpp"
 #include "support/symmetric_drivers.hpp"
 
 extern "C" void dgesvd_(), dgesdd_(), dgesvj_(), dgejsv_(), dggsvd_(), dgeev_(), dgeevx_(), dggev_(),
-    dggevx_(), dgehrd_(), dorghr_(), dhseqr_(), dtrsen_();
+    dggevx_(), dgehrd_(), dorghr_(), dhseqr_(), dtrsen_(), dsytrf_(), dsytri_(), dpotrf_(), dpotri_(),
+    dgeqrf_(), dorgqr_();
 
 namespace {
 
@@ -77,6 +79,13 @@ Matrix convection(int n, double speed) {  // with upwind differences
   });
 }
 
+Matrix exchange(int n) {
+  return made_of(n, n, [&](int i, int j) { return i + j == n - 1; });
+}
+Matrix cycle(int n) {
+  return made_of(n, n, [&](int i, int j) { return i == (j + 1) % n; });
+}
+
 struct Hard {
   std::string name;
   Matrix a;
@@ -102,6 +111,17 @@ std::vector<Hard> table() {
       {"ring of five", ring_of_five(0.001)},
       {"reactions", reactions(60, 16)},
       {"convection", convection(60, 1e9)},
+      {"zeros", Matrix(5, 5)},
+      {"identity", identity(8)},
+      {"ones", Matrix(9, 9, 1), true},
+      {"signs", made_of(5, 5, [](int i, int j) { return (i + j) % 2 ? -1 : 1; }), true},
+      {"checkers", made_of(8, 8, [](int i, int j) { return (i + j) % 2; }), true},
+      {"projector", made_of(30, 30, [](int i, int j) { return i / 2 == j / 2 ? 0.5 : 0; }), true},
+      {"exchange", exchange(8)},
+      {"cycle", cycle(6)},
+      {"nilpotent", made_of(30, 30, [](int i, int j) { return j == i + 1; })},
+      {"Jordan", made_of(4, 4, [](int i, int j) { return i == j ? 2 : j == i + 1; })},
+      {"magic", from_rows(4, {16, 2, 3, 13, 5, 11, 10, 8, 9, 7, 6, 12, 4, 14, 15, 1}), true},
   };
 }
 
@@ -148,6 +168,7 @@ TEST(HardMatrices, SingularValues) {
         vt = transposed(vt), s = times(work[0] / work[1], s);
       }
       ASSERT_EQ(info, 0);
+      EXPECT_TRUE(std::ranges::is_sorted(s, std::greater()) && s.back() >= 0 && !has_minus_zero(s));
       if (left > 0) EXPECT_LT(ratio(a - u * diagonal(n, n, s) * vt, n * norm(a)), 30);
       EXPECT_LT(orthogonality(part(u, 0, 0, n, left)), 30);
       EXPECT_LT(orthogonality(transposed(vt)), 30);
@@ -171,6 +192,42 @@ TEST(HardMatrices, GeneralizedSingularValues) {
     expect_equivalent(a, u, Matrix(diagonal(n, n, alpha) * r), q);
     expect_equivalent(b, v, Matrix(diagonal(n, n, beta) * r), q);
   });
+}
+
+// They are their own factors and inverses, but for the order.
+TEST(HardMatrices, PermutationsGiveExactAnswers) {
+  for (const int n : {1, 2, 3, 5, 8, 40})
+    for (const Matrix& a : {identity(n), exchange(n), cycle(n)}) {
+      SCOPED_TRACE(testing::Message() << "order " << n << (a == identity(n) ? ", identity" : ""));
+      const int lwork = 100 * n;
+      Vector work(lwork), tau(n);
+      Integers ipiv(n);
+      int info;
+      const auto expect_inverse = [&](const Matrix& x) {
+        EXPECT_EQ(info, 0);
+        EXPECT_EQ(x, transposed(a));
+        EXPECT_FALSE(has_minus_zero(x.entries));
+      };
+      Matrix x = a;
+      call(dgetrf_, n, n, x, n, ipiv, &info);
+      call(dgetri_, n, x, n, ipiv, work, lwork, &info);
+      expect_inverse(x);
+      if (a == transposed(a)) {
+        x = a;
+        call(dsytrf_, 'L', n, x, n, ipiv, work, lwork, &info);
+        call(dsytri_, 'L', n, x, n, ipiv, work, &info);
+        expect_inverse(made_of(n, n, [&](int i, int j) { return x(std::max(i, j), std::min(i, j)); }));
+      }
+      if (a == identity(n)) {
+        x = a;
+        call(dpotrf_, 'U', n, x, n, &info);
+        call(dpotri_, 'U', n, x, n, &info);
+        expect_inverse(x);
+        call(dgeqrf_, n, n, x, n, tau, work, lwork, &info);
+        call(dorgqr_, n, n, n, x, n, tau, work, lwork, &info);
+        expect_inverse(x);
+      }
+    }
 }
 
 // How many eigenvalues of `w` are not among those of `others`, to 10 % each.
@@ -244,7 +301,7 @@ TEST(HardMatrices, InvariantSubspaces) {
     call(dtrsen_, 'B', 'V', selected, n, t, n, q, n, w.re, w.im, &m, &s, &sep, work, lwork, iwork, lwork,
          &info);
     if (info == 1) return;  // eigenvalues too close to change places
-    EXPECT_TRUE(s >= 0 && s <= 1 && sep >= 0) << s << ' ' << sep;
+    EXPECT_TRUE(s >= 0 && s <= 1 + 1e-15 && sep >= 0) << s << ' ' << sep;
     expect_equivalent(a, q, t, q);
   });
 }

@@ -47,6 +47,10 @@ inline Matrix identity(int n) {
 inline Matrix diagonal(int m, int n, const std::vector<double>& d) {
   return made_of(m, n, [&](int i, int j) { return i == j ? d[i] : 0; });
 }
+// Zeros with a sign, which print as -0 and turn 1 / x and roots around.
+inline bool has_minus_zero(const std::vector<double>& x) {
+  return std::ranges::any_of(x, [](double entry) { return entry == 0 && std::signbit(entry); });
+}
 // Evenly spread over -1 to 1.
 inline Matrix random(int m, int n, unsigned seed = 1) {
   std::mt19937_64 generator(seed);

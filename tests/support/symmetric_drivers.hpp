@@ -149,6 +149,7 @@ inline void expect_every_driver_solves(const Matrix& full, int kd) {
       const Solution x = solve(p, a);
       ASSERT_EQ((Integers{x.info, x.m}), (Integers{0, p.iu - p.il + 1}));
       expect_values(x.w, all, p.il - 1);
+      EXPECT_FALSE(dense::has_minus_zero(x.w));
       if (p.job == 'N') continue;
       EXPECT_LT(residual(a, x.w, x.z), p.method() == 'r' ? 200 : 30);
       EXPECT_LT(orthogonality(x.z), p.method() == 'r' ? 5000 : 30);

@@ -220,11 +220,10 @@ Info dbdsqr(char uplo, idx n, idx ncvt, idx nru, idx ncc, DArray d, DArray e, DM
     if (!diagonalise(n, d, e, vectors, work))
       if (const idx left = n - 1 - std::count(e.p, e.p + n - 1, 0.0)) return left;
   }
-  for (idx i = 1; i <= n; ++i)
-    if (d(i) < 0) {
-      d(i) = -d(i);
-      if (ncvt > 0) blas::dscal(ncvt, -1, vt.right(i, 1));
-    }
+  for (idx i = 1; i <= n; ++i) {
+    if (d(i) < 0 && ncvt > 0) blas::dscal(ncvt, -1, vt.right(i, 1));
+    d(i) = std::abs(d(i));  // of -0 too
+  }
   // The least goes to the end first, and of equal ones the last.
   std::reverse(d.p, d.p + n);
   selection_sort(n, d, [&](idx i, idx k) { vectors.exchange(n + 1 - i, n + 1 - k); });

@@ -19,10 +19,11 @@ void invert_block(const WritableTriangle& a, const PivotBlock& block) {
     low = 1 / low;
     return;
   }
-  const double size = std::abs(beside), p = low / size, q = high / size, determinant = size * (p * q - 1);
-  low = q / determinant;
-  high = p / determinant;
-  beside = -(beside / size) / determinant;
+  const double size = std::abs(beside), p = low / size, q = high / size;
+  const double divisor = size * (1 - p * q);  // the determinant is -size times it
+  low = 0 - q / divisor;                      // never -0
+  high = 0 - p / divisor;
+  beside = beside / size / divisor;
 }
 
 template <class Storage>

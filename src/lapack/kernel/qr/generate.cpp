@@ -48,7 +48,7 @@ struct Generation {
       const Span own{step, 1}, later = behind(own, lines), tail = behind(own, order);
       const double factor = tau(h.numbers(own).from + 1);
       apply_step(side, h, step, tau, later.n, corner({0, order}, later), work);
-      blas::dscal(tail.n, -factor, along(side, corner(tail, own)));
+      blas::dscal(tail.n, 0 - factor, along(side, corner(tail, own)));
       *corner(own, own).p = 1 - factor;
       set({0, step}, own, 0);
     }

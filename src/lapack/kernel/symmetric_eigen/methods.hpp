@@ -33,6 +33,12 @@ IntoRange bring_into_range(const auto& a, double least, double most) {
   return range;
 }
 
+// Back into the range of the matrix. A zero can have come out as -0.
+inline void finish_values(const IntoRange& range, idx m, DArray w) {
+  range.undo(m, w);
+  for (idx i = 1; i <= m; ++i) w(i) += 0;
+}
+
 // with_vectors(e, what follows e in the work area, what is free of that) solves T.
 Info all_pairs(auto& a, DArray w, DMat z, Work work, auto with_vectors) {
   if (a.n == 1) w(1) = a.only_pair(a.vectors ? z : DMat{});
@@ -41,7 +47,7 @@ Info all_pairs(auto& a, DArray w, DMat z, Work work, auto with_vectors) {
   const DArray e = a.beside(work), behind = work.p;
   a.reduce(w, e, work);
   const Info info = a.vectors ? with_vectors(e, behind, work) : dsterf(a.n, w, e);
-  range.undo(a.n, w);
+  finish_values(range, a.n, w);
   return info;
 }
 
@@ -121,7 +127,7 @@ Info selected_pairs(auto& a, Selected x, Work work, Array<idx> iwork, Array<idx>
     x.m = n;
   }
   if (info != 0) info = bisect_and_iterate(a, x, d, e, work, iwork, ifail);
-  range.undo(x.m, x.w);
+  finish_values(range, x.m, x.w);
   return info;
 }
 

@@ -15,15 +15,12 @@ void invert_columns(Uplo uplo, Diag diag, idx n, Diagonal diagonal, Multiply mul
     const bool upper = uplo == Upper;
     const idx j = upper ? done + 1 : n - done;
     double* const pivot = diagonal(j);
-    double factor = -1;
-    if (diag == NonUnit) {
-      *pivot = 1 / *pivot;
-      factor = -*pivot;
-    }
+    double factor = 1;
+    if (diag == NonUnit) factor = *pivot = 1 / *pivot;
     if (done == 0) continue;
     const DVec beside{upper ? pivot - done : pivot + 1};
     multiply(done, diagonal(upper ? 1 : j + 1), beside);
-    blas::dscal(done, factor, beside);
+    for (idx i = 1; i <= done; ++i) beside(i) = 0 - factor * beside(i);  // no -0
   }
 }
 
