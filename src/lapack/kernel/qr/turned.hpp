@@ -46,10 +46,10 @@ class Turned {
   }
 
  private:
-  // A host whose matrix fills half of the memory has no room for another one.
+  // Not for a few entries. And a host whose matrix fills half of the memory has no room for another one.
   bool pays(Form form) const {
     const double size = double(order_) * double(lines_);
-    return !form.columnwise && order_ >= 8 * lines_ && size < 5e7;
+    return !form.columnwise && order_ >= 8 * lines_ && size > 500 && size < 5e7;
   }
 
   const idx order_, lines_, parts_;
