@@ -50,6 +50,14 @@ TEST(Uncrowded, LeavesTheMatrixWithoutMemory) {
   EXPECT_EQ(a.p, entries.data());
 }
 
+// It may fill half of the machine.
+TEST(Uncrowded, LeavesALargeMatrix) {
+  double corner;
+  DMat a{&corner, 8192};
+  const Uncrowded moved(8192, 8192, a);
+  EXPECT_EQ(a.p, &corner);
+}
+
 constexpr idx n = 40, wide = 60, room = 5000;
 
 // What the calls may use beside the matrices.

@@ -11,7 +11,8 @@ namespace lapack {
 // In an array of 512 or 1024 rows the entries of a row compete for a few lines of each cache, and work along
 // rows takes 2 to 10 times longer. While this lives, `a` is a copy whose columns lie an odd number of cache
 // lines apart, if there is memory for one. Each entry keeps its place in its cache line, on which last bits
-// can depend. T is const double for a matrix that is only read.
+// can depend. T is const double for a matrix that is only read. A matrix of more than 128 MB stays where it
+// is: it may fill half of the machine.
 template <class T>
 class Uncrowded {
  public:
@@ -37,7 +38,10 @@ class Uncrowded {
   }
 
   // A few columns find room all the same.
-  bool crowded() const { return m_ > 0 && home_.ld % 128 == 0 && n_ > (home_.ld % 256 == 0 ? 16 : 32); }
+  bool crowded() const {
+    return m_ > 0 && home_.ld % 128 == 0 && n_ > (home_.ld % 256 == 0 ? 16 : 32) &&
+           double(m_) * double(n_) <= 1 << 24;
+  }
 
   const char part_;
   const idx m_, n_, ld_ = ((m_ + 7) / 8 | 1) * 8;
@@ -49,5 +53,9 @@ class Uncrowded {
 // How many of the n rows to move for work on the block from `first` to `last`: none for a small one, which
 // takes less time than the copy.
 constexpr idx rows_to_move(idx n, idx first, idx last) { return 8 * (last - first) > n ? n : 0; }
+
+// For routines that gain less than an iteration for eigenvalues does. They should take no memory beside a
+// large matrix: none from 32 MB on.
+constexpr idx rows_if_small(idx m, idx n) { return double(m) * double(n) <= 1 << 22 ? m : 0; }
 
 }  // namespace lapack

@@ -64,7 +64,7 @@ struct Pivoted {
       for (idx i = k; i <= n; ++i) squares(i) = 0, diagonal(i) = a(i, i);
       for (idx j = k; j < next; ++j) {
         // Whatever has a low rank is done before a copy would pay.
-        if (64 * j > n && !roomy) roomy.emplace(n, n, a, uplo == Upper ? 'U' : 'L');
+        if (64 * j > n && !roomy) roomy.emplace(rows_if_small(n, n), n, a, uplo == Upper ? 'U' : 'L');
         const idx best = search(j);
         const double pivot = candidate(best);
         if (j == 1) {

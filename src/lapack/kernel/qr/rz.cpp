@@ -79,7 +79,7 @@ Info dtzrzf(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork) {
   with_best(work, best);
   if (const Info wrong = first_wrong("DTZRZF", {enough(lwork, nothing ? 1 : m, 7)})) return wrong;
   if (lwork == -1) return 0;
-  const Uncrowded roomy(nothing ? 0 : m, n, a, 'U');
+  const Uncrowded roomy(nothing ? 0 : rows_if_small(m, n), n, a, 'U');
   idx left = m;  // rows, from the bottom up
   const idx ld = work_ld(m);
   if (WorkArea memory{!nothing && m > nb ? ld * nb : 0, work, lwork}) {
