@@ -157,6 +157,25 @@ TEST(ThreadDecisions, AReproducibilityModeKeepsThePromisedShares) {
   }
 }
 
+// The last part of a product has the rows that are left over. Others may do them, but they sum as in that
+// part.
+TEST(ThreadDecisions, RowsLeftOverSumAsInTheLastPart) {
+  for (const idx m : {71, 127, 175, 301}) {
+    const idx n = 61, parts = 8, each = m / parts / 8 * 8;
+    std::vector<double> a(m * n), x(n);
+    std::mt19937 random;
+    for (auto* v : {&a, &x})
+      for (double& e : *v) e = std::uniform_real_distribution(-1., 1.)(random);
+    alignas(64) double y[301]{}, expected[301]{};
+    for (idx part = 0; part < parts; ++part) {
+      const idx from = part * each, rows = part < parts - 1 ? each : m - from;
+      if (rows > 0) xdgemv(NoTrans, rows, n, 0.3, {a.data() + from, m}, {x.data()}, 0, {expected + from});
+    }
+    dgemv_omp(parts, NoTrans, m, n, 0.3, {a.data(), m}, {x.data()}, 0, {y});
+    EXPECT_TRUE(std::equal(y, y + m, expected)) << m;
+  }
+}
+
 // Each thread's piece holds one term. 2^53 swallows a 1 that meets it alone, and keeps two that meet first.
 TEST(ThreadDecisions, PartialSumsJoinInAFixedOrder) {
   const struct {

@@ -5,10 +5,34 @@
 
 namespace {
 
+// The same for N vectors of W rows and nothing else. They stay in registers: to memory and back takes longer
+// than the K products do.
+template <class Update, int K, int W, int N>
+INLINE idx add_to_few_rows(idx j, idx n, double alpha, CMat a, CVec x, Run<double> y) {
+  V<W> sum[N];
+  for (int r = 0; r < N; ++r) sum[r] = load<W>(y, 1 + r * W);
+  for (; j + K <= n + 1; j += K) {
+    V<W> column[N][K], t[K];
+    for (int k = 0; k < K; ++k) {
+      t[k] = splat<W>(alpha * x(j + k));
+      for (int r = 0; r < N; ++r) column[r][k] = load<W>(&a(1 + r * W, j + k));
+    }
+    for (int r = 0; r < N; ++r) sum[r] = Update::add(sum[r], column[r], t);
+  }
+  for (int r = 0; r < N; ++r) store<W>(y, 1 + r * W, sum[r]);
+  return j;
+}
+
 // The columns from j on, K at a time; returns the next one. Update tells how a row takes its K products.
 // Where that differs for the rows behind the last multiple of Block, Rest tells it for them.
 template <int K, class Update, int Block = 1, class Rest = Update>
 INLINE idx add_groups(idx m, idx j, idx n, double alpha, CMat a, CVec x, Run<double> y) {
+  if constexpr (K == 8 && Block <= 4) {
+    if (m == 4) return add_to_few_rows<Update, K, 4, 1>(j, n, alpha, a, x, y);
+    if (m == 3) return add_to_few_rows<Rest, K, 1, 3>(j, n, alpha, a, x, y);
+    if (m == 2) return add_to_few_rows<Rest, K, 1, 2>(j, n, alpha, a, x, y);
+    if (m == 1) return add_to_few_rows<Rest, K, 1, 1>(j, n, alpha, a, x, y);
+  }
   const idx whole = round_down(m, Block), next = next_column<K>(m, n, a.ld);
   for (; j + K <= n + 1; j += K) {
     Run<const double> column[K];
