@@ -69,6 +69,7 @@ void pack_rows(const GemmCall& g, double* packed) {
 
 // C := beta C. A zero beta does not look at C.
 [[maybe_unused]] void dgemm_mscale(idx m, idx n, double beta, DMat c) {
+  if (c.ld == m) m *= n, n = 1;  // short columns take longer than their elements
   for (idx j = 1; j <= n; ++j) {
     double* const column = &c(1, j);
     if (beta == 0)

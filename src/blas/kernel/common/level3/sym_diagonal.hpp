@@ -51,11 +51,78 @@ INLINE void write_lanes(double* c, V<W> sum, std::uint64_t inside, Put put) {
 #endif
 }
 
+// Blocks of order N up to 5, where the order of a sum is free. A copy would take longer than the sums: they
+// stay in registers, and their lanes take four steps of the depth at a time.
+template <int N>
+struct FewSums {
+  [[gnu::noinline]] static void update(const Update& u) {
+    const bool contiguous = u.trans != NoTrans || (N == 1 && u.a.ld == 1);
+    for (idx l = 1; l <= u.k; l += slice) {
+      const CMat a = u.rows(u.a, 1, l);
+      FewSums s;
+      if (contiguous) s.add(min(u.k - l + 1, slice), CMat{a.p, N == 1 ? 0 : a.ld}, from_columns);
+      else s.add(min(u.k - l + 1, slice), a, from_rows);
+      with_beta(l == 1 ? u.beta : 1, [&](auto put) {
+        each([&](int i, int j) {
+          double& c = u.uplo == Lower ? u.c(i + 1, j + 1) : u.c(j + 1, i + 1);
+          c = put(c, u.alpha * fold<4>(s.sum_[i][j]));
+        });
+      });
+    }
+  }
+
+ private:
+  V<4> sum_[N][N]{};
+
+  template <class F>
+  INLINE static void each(F f) {
+#pragma clang loop unroll(full)
+    for (int i = 0; i < N; ++i)
+#pragma clang loop unroll(full)
+      for (int j = 0; j <= i; ++j) f(i, j);
+  }
+  // Up to four steps from step l on; what is beyond them counts as zeros.
+  INLINE static void from_columns(CMat a, idx l, idx steps, V<4> (&row)[N]) {
+    for (int i = 0; i < N; ++i)
+      row[i] = steps < 4 ? load_first<4>(&a(l, i + 1), steps) : load<4>(&a(l, i + 1));
+  }
+  INLINE static void from_rows(CMat a, idx l, idx steps, V<4> (&row)[N]) {
+    V<4> step[4]{};
+    for (int q = 0; q < 4; ++q)
+      if (q < steps) step[q] = N < 4 ? load_first<4>(&a(1, l + q), N) : load<4>(&a(1, l + q));
+    transpose<4>(step);
+    for (int i = 0; i < min(N, 4); ++i) row[i] = step[i];
+    if constexpr (N == 5) {
+      row[4] = V<4>{};
+      for (int q = 0; q < 4; ++q)
+        if (q < steps) row[4][q] = a(5, l + q);
+    }
+  }
+  template <class Fetch>
+  INLINE void add(idx depth, CMat a, Fetch fetch) {
+    const auto steps = [&](idx l, idx count) INLINED {
+      V<4> row[N];
+      fetch(a, l, count, row);
+      each([&](int i, int j) { sum_[i][j] = madd(row[i], row[j], sum_[i][j]); });
+    };
+    idx l = 1;
+    for (; l + 3 <= depth; l += 4) steps(l, 4);
+    if (l <= depth) steps(l, depth - l + 1);
+  }
+};
+
 // Where the order of a sum is free, register tiles go over the triangle, four columns at a time.
 struct DiagonalTiles {
   static constexpr int W = Set::lanes;
 
   static void update(const Update& u, idx n) {
+    switch (n) {
+      case 1: return FewSums<1>::update(u);
+      case 2: return FewSums<2>::update(u);
+      case 3: return FewSums<3>::update(u);
+      case 4: return FewSums<4>::update(u);
+      case 5: return FewSums<5>::update(u);
+    }
     each_slice(u, n, [&](Slice x, idx depth, auto put) {
       for (idx j = 0; j < n; j += 4) {
         idx i = u.uplo == Upper ? 0 : round_down(j, W);
