@@ -80,7 +80,7 @@ struct Balancing {
       const idx own = i - first + 1;
       const DVec row = rows.right(i - top + 1, 1), column = a.down(first, i);
       const DMat crossing = a.from(top, i), kept = rows.from(1, own);
-      xdlacpy('A', height, 1, kept, crossing);
+      if (kept.p != crossing.p) xdlacpy('A', height, 1, kept, crossing);
       double c = 0, r = 0;
       for (idx j = 1; j <= last - first + 1; ++j)
         if (j != own || diagonal_counts) c += std::abs(column(j)), r += std::abs(row(j));
@@ -92,17 +92,18 @@ struct Balancing {
       blas::dscal(n - first + 1, 1 / f, row);
       column(own) = row(own);
       blas::dscal(last, f, a.down(1, i));
-      xdlacpy('A', height, 1, crossing, kept);
+      if (kept.p != crossing.p) xdlacpy('A', height, 1, crossing, kept);
     }
     return scaled;
   }
 
-  // False when it meets a NaN. The entries of a row lie far apart, each in a cache line with those of the
-  // rows beside it. So the rows that share their lines are worked on together, in a copy of them alone.
+  // False when it meets a NaN. Where columns crowd the caches, a row is gone from them before the next one,
+  // which lies in the same cache lines, is read. So the rows of these lines are worked on in a copy of them
+  // alone.
   bool level(bool diagonal_counts) const {
     constexpr idx line = 8;
     const idx width = n - first + 1;
-    const Scratch<double> room(line * width);
+    const Scratch<double> room(a.ld % 128 == 0 ? line * width : 0);
     for (bool changed = true; std::exchange(changed, false);)
       for (idx top = first, bottom; top <= last; top = bottom + 1) {
         bottom = room ? min(round_up(top, line), last) : top;
