@@ -97,13 +97,13 @@ struct Balancing {
     return scaled;
   }
 
-  // False when it meets a NaN. Where columns crowd the caches, a row is gone from them before the next one,
-  // which lies in the same cache lines, is read. So the rows of these lines are worked on in a copy of them
-  // alone.
+  // False when it meets a NaN. Where columns crowd the caches, or there are thousands, a row is gone from
+  // them before the next one, which lies in the same cache lines, is read. So the rows of these lines are
+  // worked on in a copy of them alone.
   bool level(bool diagonal_counts) const {
     constexpr idx line = 8;
     const idx width = n - first + 1;
-    const Scratch<double> room(a.ld % 128 == 0 ? line * width : 0);
+    const Scratch<double> room(a.ld % 128 == 0 || width >= 3000 ? line * width : 0);
     for (bool changed = true; std::exchange(changed, false);)
       for (idx top = first, bottom; top <= last; top = bottom + 1) {
         bottom = room ? min(round_up(top, line), last) : top;
