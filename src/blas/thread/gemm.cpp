@@ -1,6 +1,7 @@
 // The matrix product on all cores.
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/offload.hpp"
+#include "blas/thread/pieces.hpp"
 #include "blas/thread/settings.hpp"
 #include "serv/helpers.hpp"
 
@@ -109,6 +110,11 @@ bool GemmRound::make(const GemmCall& g, idx parts) {
 void GemmRound::run(const GemmCall& g, Team part) {
   if (plan.strategy) run_part({g}, desc, plan, part);
   else if (part.rank == 0) xdgemm_call(g);
+}
+
+void GemmRound::add_to(Pieces& pieces, const GemmCall& g, idx i, idx j) {
+  if (plan.strategy) add_pieces({g}, desc, plan, i, j, pieces);
+  else pieces.add(g, i, j);
 }
 
 void dgemm_call(const GemmCall& g) {

@@ -49,7 +49,8 @@ struct GemmFacts {
   static constexpr idx narrow = 9, tall = 70;
   static bool small(const GemmCall& g) { return multiplied_in_place<GemmFacts>(g); }
   static bool thin(const GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
-  static constexpr auto unblocked = &DirectProduct<OneChain<8>>::multiply;
+  using Tiles = OneChain<8>;
+  static constexpr auto unblocked = &DirectProduct<Tiles>::multiply;
 };
 
 using Lent = LentProduct<GemmFacts>;

@@ -38,7 +38,8 @@ struct GemmFacts {
 
   static bool small(const GemmCall& g) { return multiplied_small(g); }
   static bool thin(const GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
-  static constexpr auto unblocked = &DirectProduct<Tall>::multiply;
+  using Tiles = Tall;
+  static constexpr auto unblocked = &DirectProduct<Tiles>::multiply;
 };
 
 using Lent = LentProduct<GemmFacts>;

@@ -11,7 +11,9 @@ namespace {
 // With more steps the packed tiles are as fast.
 constexpr int shallow_depth = Set::lanes == 2 ? 3 : Set::lanes == 4 ? 4 : 7;
 
-INLINE bool is_shallow(const GemmCall& g) { return g.k >= 1 && g.k <= shallow_depth && g.m >= 32; }
+INLINE bool is_shallow(const GemmCall& g) {
+  return g.k >= 1 && g.k <= shallow_depth && (g.m >= 32 || g.n >= 32);
+}
 
 // Vectors that lie in C wholly, and those of which only the first `rows` rows of a pair do.
 struct WholeVectors {
@@ -73,6 +75,35 @@ template <int K, class Start, class Finish>
   }
 }
 
+// The same for few rows: up to eight of them stay in the lanes, and the columns go by.
+template <int K, class Start, class Finish>
+[[gnu::noinline]] void update_few_rows(idx m, idx n, CMat a, const Factor& b, DMat c, Start start,
+                                       Finish finish) {
+  constexpr idx near = 128;  // columns that stay in the first cache
+  const idx column = b.lines.across ? 1 : b.lines.ld, step = b.lines.across ? b.lines.ld : 1;
+  for (idx from = 0; from < n; from += near) {
+    const double* const values = b.lines.from(from, 0).p;
+    const idx columns = min(n - from, near);
+    Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>::each(m, [&]<Panel P>(idx i, idx) {
+      constexpr int L = min(P.width, Set::lanes), R = P.width / L;
+      V<L> x[K][R];
+      UNROLLED for (int l = 0; l < K; ++l) {
+        for (int r = 0; r < R; ++r) x[l][r] = load<L>(&a(i + 1 + r * L, l + 1));
+      }
+      double* to = &c(i + 1, from + 1);
+      const double* y = values;
+      SINGLY for (idx j = 0; j < columns; ++j, to += c.ld, y += column) {
+        UNROLLED for (int r = 0; r < R; ++r) {
+          const V<L> old = load<L>(to + r * L);
+          V<L> sum = start(old);
+          for (int l = 0; l < K; ++l) sum = madd(x[l][r], splat<L>(b.factor * y[l * step]), sum);
+          store<L>(to + r * L, finish(old, sum));
+        }
+      }
+    });
+  }
+}
+
 template <int K>
 [[gnu::noinline]] void shallow_product(const BlockedCall& g) {
   constexpr idx room = 8192, most = min<idx>(2048, room / K / 8 * 8);
@@ -86,16 +117,18 @@ template <int K>
       const CVec step{g.a.lines.from(i, l).p, g.a.lines.across ? 1 : g.a.lines.ld};
       for (idx r = 1; r <= m; ++r) a(r, l + 1) = g.a.factor * step(r);
     }
-    const auto with = [&](auto start, auto finish)
-                          INLINED { update_shallow<K>(m, g.n, lead, a, g.b, c, start, finish); };
-    using T = V<Set::lanes>;
-    const auto from_zero = [](T) { return T{}; };
+    const auto with = [&](auto start, auto finish) INLINED {
+      if (g.m < 32 && g.n >= 32) update_few_rows<K>(m, g.n, a, g.b, c, start, finish);
+      else update_shallow<K>(m, g.n, lead, a, g.b, c, start, finish);
+    };
+    const auto from_zero = []<class T>(T) { return T{}; };
     if (beta == 0)
-      with(from_zero, [=, zero = chained ? -0.0 : zero](T, T sum) { return zero + factor * sum; });
-    else if (chained) with([=](T old) { return beta * old; }, [](T, T sum) { return sum; });
-    else if (beta == 1 && factor == 1) with(from_zero, [](T old, T sum) { return old + sum; });
-    else if (Set::lanes == 2 && beta == 1) with(from_zero, [=](T old, T sum) { return old + factor * sum; });
-    else with(from_zero, [=](T old, T sum) { return beta * old + factor * sum; });
+      with(from_zero, [=, zero = chained ? -0.0 : zero](auto, auto sum) { return zero + factor * sum; });
+    else if (chained) with([=](auto old) { return beta * old; }, [](auto, auto sum) { return sum; });
+    else if (beta == 1 && factor == 1) with(from_zero, [](auto old, auto sum) { return old + sum; });
+    else if (Set::lanes == 2 && beta == 1)
+      with(from_zero, [=](auto old, auto sum) { return old + factor * sum; });
+    else with(from_zero, [=](auto old, auto sum) { return beta * old + factor * sum; });
   }
 }
 

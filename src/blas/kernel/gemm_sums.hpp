@@ -1,0 +1,26 @@
+// How the elements of a product are summed, so that a driver can form many small pieces of one as a whole,
+// with the bits that each has alone (blas/thread/pieces.hpp).
+#pragma once
+
+#include <cstdint>
+
+#include "blas/kernel/gemm_region.hpp"
+
+namespace blas {
+
+enum Sum : std::uint8_t {
+  InBlocks = 1,  // each block of the depth has a sum of its own,
+  InHalves = 2,  // or two, for its even and its odd steps
+  InOne = 4,     // one chain goes through all of the depth
+  InNone = 8     // the element belongs to no piece
+};
+
+struct GemmSums {
+  // How xdgemm_par sums the elements of a piece, and xdgemm where the depth is above 128.
+  void (*mark)(const GemmCall& piece, std::uint8_t* marks, idx apart);
+  idx (*depth)(idx k);  // of a block
+  // A product in which all are summed alike. It can be cut anywhere.
+  void (*multiply)(const GemmCall& g, Sum sum);
+};
+
+}  // namespace blas
