@@ -367,6 +367,25 @@ TEST(Pieces, OfATriangleHaveTheBitsTheyHaveAlone) {
     }
 }
 
+// A few columns and a great depth: one piece, whose sums a team forms apart from C.
+TEST(Pieces, OfAFewColumnsHaveTheBitsOfOneThread) {
+  serv::set_num_threads(8);
+  for (const idx n : {5, 9, 15})
+    for (int turn = 0; turn < 48; ++turn) {
+      if (bool(turn & 1) == bool(turn & 2)) continue;
+      const Uplo uplo = turn / 4 % 2 ? Upper : Lower;
+      const idx k = 9001;
+      EXPECT_TRUE(same_bits(
+          {n, n, k}, turn, [=](auto& g) { blas::dsyrk(uplo, g.ta, n, k, g.alpha, g.a, g.beta, g.c); },
+          [=](auto& g) { blas::dsyrk_pst(uplo, g.ta, n, k, g.alpha, g.a, g.beta, g.c); }))
+          << "rank k, order " << n;
+      EXPECT_TRUE(same_bits(
+          {n, n, k}, turn, [=](auto& g) { blas::dsyr2k(uplo, g.ta, n, k, g.alpha, g.a, g.b, g.beta, g.c); },
+          [=](auto& g) { blas::xdsyr2k(uplo, g.ta, n, k, g.alpha, g.a, g.b, g.beta, g.c); }))
+          << "rank 2k, order " << n;
+    }
+}
+
 // Every product is -0. Sums that begin at +0 lose the sign.
 TEST_P(GemmRoutes, GiveZerosTheirSigns) {
   for (const auto [m, n, k] :
