@@ -253,8 +253,9 @@ Product product_at(void* const* p) {
 
 // Whether the parts fill no tile.
 bool are_thin(const Product& g, const dgemm_prototype& plan) {
-  constexpr idx few = 12;
-  return plan.descriptor && (plan.strategy == jorv_blas_dgemm_1d_row ? g.m : g.n) < few * plan.parts;
+  constexpr idx few = 12, shallow = 128;  // over fewer steps the parts are as quick
+  return plan.descriptor && g.k > shallow &&
+         (plan.strategy == jorv_blas_dgemm_1d_row ? g.m : g.n) < few * plan.parts;
 }
 
 bool is_one_round(const dgemm_prototype& plan) { return strategy_of(plan).part; }
