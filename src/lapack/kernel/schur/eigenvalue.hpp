@@ -32,13 +32,16 @@ struct Values {
 };
 
 // Of n eigenvalues re + i im, when their matrix was scaled into range. An imaginary part must not underflow
-// to 0: two real values would be left of a pair, with the two parts of its vector.
+// to 0: two real values would be left of a pair, with the two parts of its vector. A zero comes without a
+// sign.
 inline void undo_scaling(const IntoRange& range, idx n, DArray re, DArray im) {
-  if (!range) return;
-  const double least = range.scaled / range.norm * std::numeric_limits<double>::denorm_min();
-  for (idx i = 1; i <= n; ++i)
-    if (im(i) != 0 && std::abs(im(i)) < least) im(i) = sign(least, im(i));
-  range.undo(n, re), range.undo(n, im);
+  if (range) {
+    const double least = range.scaled / range.norm * std::numeric_limits<double>::denorm_min();
+    for (idx i = 1; i <= n; ++i)
+      if (im(i) != 0 && std::abs(im(i)) < least) im(i) = sign(least, im(i));
+    range.undo(n, re), range.undo(n, im);
+  }
+  for (idx i = 1; i <= n; ++i) re(i) += 0;
 }
 
 }  // namespace lapack::schur
