@@ -378,6 +378,18 @@ TEST(Eigenvectors, OfBadlyScaledMatrices) {
   for (const char balanc : {'\0', 'S', 'B'}) Eigen(ones, "VV", balanc).expect_solution_of(ones);
 }
 
+// Scaling must not spoil an eigenvalue w where there is no vector to tell: A - w I is singular.
+TEST(Eigenvalues, OfMatricesThatScalingSpoils) {
+  for (const double sign : {1, -1}) {
+    const Matrix a = made_of(45, 45, [=](int i, int j) { return i < j ? sign : i == j + 1 ? sign / 2 : 0; });
+    const Eigen e(a, "NN");
+    for (int k = 0; k < a.n; ++k)
+      if (e.w.im[k] == 0)
+        EXPECT_LT(smallest_singular_value(Matrix(a - e.w.re[k] * identity(a.n))),
+                  100 * a.n * epsilon * norm(a));
+  }
+}
+
 TEST(Eigenvectors, AnswerQueriesAndRefuseShortWork) {
   Matrix a = random(5, 5), v(5, 5);
   Values w(5);

@@ -100,12 +100,15 @@ Verdict judge_at(double mu, const Unscaled& pencil, Values values, DMat m, Array
 //
 //     n eps (|A| + |mu| |B|) |inv(A - mu B)|
 //
-// Where scaling has spoiled eigenvalues, the difference is larger for one of two mu, but for 2 % of such
-// matrices. It can be where the errors of each single eigenvalue are harmless, and solving without scaling
-// would lose the small ones. So then vectors are found, which decide as they do for other drivers.
+// Where scaling has spoiled eigenvalues, the difference is larger for one of three mu, but for few matrices.
+// The first mu lies far from all eigenvalues, on the side where fewer of them are, and the others among the
+// smaller ones. Very small ones make A - mu B nearly singular there, so a graded matrix has the first alone.
 //
-// Where A - mu B is nearly singular for both mu, the determinant tells nothing. Then a few eigenvalues are
+// Where A - mu B is nearly singular for any mu, its determinant tells nothing. Then a few eigenvalues are
 // tried: one for which A - w B is far from singular is wrong.
+//
+// The difference can be larger where the errors of each single eigenvalue are harmless, and solving without
+// scaling would lose the small ones. So then vectors are found, which decide as they do for other drivers.
 Info check(const Unscaled& pencil, Values values) {
   if (pencil.harm() == Unscaled::Harm::None) return 0;
   const idx n = pencil.n;
@@ -115,11 +118,14 @@ Info check(const Unscaled& pencil, Values values) {
   const DMat m{memory.get(), n};
   const DArray x{&m(1, n + 1)};
   const double b_norm = pencil.b.p ? pencil.b_norm : std::sqrt(double(n));
-  const double size = pencil.a_norm / b_norm;
-  const auto judge = [&](double mu) { return judge_at(-mu, pencil, values, m, pivots.get(), x); };
-  Verdict verdict = judge(0.1 * size);
-  if (verdict != Verdict::Wrong)
-    if (const Verdict other = judge(lower_quartile(values, x)); other != Verdict::Open) verdict = other;
+  const double size = pencil.a_norm / b_norm, small = lower_quartile(values, x);
+  const idx positive = std::count_if(values.re.p, values.re.p + n, [](double re) { return re > 0; });
+  const auto judge = [&](double mu) { return judge_at(mu, pencil, values, m, pivots.get(), x); };
+  Verdict verdict = judge((2 * positive > n ? -0.1 : 0.1) * size);
+  for (const double mu : {-small, small}) {
+    if (verdict == Verdict::Wrong || small < 1e-3 * size) break;
+    if (const Verdict next = judge(mu); next != Verdict::Right) verdict = next;
+  }
   if (verdict == Verdict::Open && finds_wrong_one(pencil, values, m, pivots.get(), x))
     verdict = Verdict::Wrong;
   if (verdict != Verdict::Wrong) return 0;
