@@ -26,7 +26,7 @@ struct PencilForm {
 
   // No pivot is smaller than the floor, so that errors make no huge entries. But where hundreds of vectors
   // have the same eigenvalue even those of size 1 add up: V becomes singular.
-  double error(const Start& start, idx, idx, bool) const { return exact ? 0 : 0.3 * double(n) * start.floor; }
+  double error(const Start& start, idx, idx, bool) const { return 0.3 * double(n) * start.floor; }
 
   PairOfValues values_of(Block pair) const { return {s, p, pair.first, 100 * safe_minimum}; }
 
@@ -79,7 +79,7 @@ struct PencilForm {
   Start start(Side side, Block block) const {
     Start start = block.pair() ? of_pair(side, block) : of_real(block.first);
     start.floor = max(max(ulp * std::abs(start.a) * s_norm, ulp * magnitude(start.b) * p_norm), safe_minimum);
-    if (block.pair() && is_noise(start, block)) start.x[0] = 1, start.x[1] = {0, 1};
+    if (!exact && block.pair() && is_noise(start, block)) start.x[0] = 1, start.x[1] = {0, 1};
     return start;
   }
 };

@@ -38,9 +38,9 @@ struct Start {
 };
 
 // The Form has n, s, `big` (a bound that n terms may reach in a sum), `least` (a vector that is no larger is
-// not normalized), start(side, block), and error(start, i, j, large): how far entry (i, j) of a S - b P may
-// be off, where that makes a large entry or not, and 0 to take it for exact. If it is a `pencil` it has p
-// too.
+// not normalized), start(side, block), and `exact`. Unless that holds, error(start, i, j, large) tells how
+// far entry (i, j) of a S - b P may be off, where that makes a large entry or not. If it is a `pencil` it has
+// p too.
 template <class Form>
 class Substitution {
  public:
@@ -118,13 +118,11 @@ class Substitution {
     const double begin = x.largest(own.first, own.last);
     const bool large = size > large_entry * begin;
     const double error = form_.error(vector.start, min(own.first, j.first), max(own.first, j.first), large);
-    return error > 0 && x.largest(j.first, j.last) < error * min(size, begin);
+    return x.largest(j.first, j.last) < error * min(size, begin);
   }
 
   // Solves for the entries of block j, and makes sure that their columns can be added up.
   void solve(const Vector& vector, Parts x, Block j) const {
-    if (!Form::pencil && !j.pair() && magnitude(x(j.first)) == 0 && !std::isnan(form_.s(j.first, j.first)))
-      return;  // as in a diagonal Schur form
     const Start& start = vector.start;
     const Block all = extent(vector.block);
     double entries[4], scale, size, d1 = 1, d2 = 1, growth = max(norms_s()(j.first), norms_s()(j.last));
@@ -136,7 +134,7 @@ class Substitution {
     const Parts solution{{entries, 2}, x.count};
     dlaln2(side_ == Left, j.order(), x.count, start.floor, start.a, at(form_.s, j, j), d1, d2,
            x.columns.from(j.first, 1), start.b.re, start.b.im, solution.columns, scale, size);
-    if (is_unknown(vector, x, j, size)) std::fill_n(entries, 4, 0.0), size = 0;
+    if (!form_.exact && is_unknown(vector, x, j, size)) std::fill_n(entries, 4, 0.0), size = 0;
     if (scale != 1) x.scale(all.first, all.last, scale);
     for (idx k = 0; k < j.order(); ++k) x.set(j.first + k, solution(k + 1));
     if (size > 1 && growth > form_.big / size) x.scale(all.first, all.last, 1 / size);
@@ -155,7 +153,6 @@ class Substitution {
       if (j.first != vector.block.first) solve(vector, x, j);
       const Block rest = beyond(j, rows);
       for (idx k = j.first; k <= j.last && !rest.empty(); ++k) {
-        if (magnitude(x(k)) == 0) continue;
         add_column(x, -vector.start.a * x(k), form_.s, rest, k);
         if constexpr (Form::pencil) add_column(x, vector.start.b * x(k), form_.p, rest, k);
       }
