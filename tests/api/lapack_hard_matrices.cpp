@@ -223,10 +223,12 @@ TEST(HardMatrices, PermutationsGiveExactAnswers) {
         call(dpotrf_, 'U', n, x, n, &info);
         call(dpotri_, 'U', n, x, n, &info);
         expect_inverse(x);
-        call(dgeqrf_, n, n, x, n, tau, work, lwork, &info);
-        call(dorgqr_, n, n, n, x, n, tau, work, lwork, &info);
-        expect_inverse(x);
       }
+      x = a;
+      call(dgeqrf_, n, n, x, n, tau, work, lwork, &info);
+      call(dorgqr_, n, n, n, x, n, tau, work, lwork, &info);
+      EXPECT_EQ(made_of(n, n, [&](int i, int j) { return std::abs(x(i, j)); }), a);
+      EXPECT_FALSE(has_minus_zero(x.entries));
     }
 }
 

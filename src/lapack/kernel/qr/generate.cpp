@@ -48,7 +48,10 @@ struct Generation {
       const Span own{step, 1}, later = behind(own, lines), tail = behind(own, order);
       const double factor = tau(h.numbers(own).from + 1);
       apply_step(side, h, step, tau, later.n, corner({0, order}, later), work);
-      blas::dscal(tail.n, 0 - factor, along(side, corner(tail, own)));
+      const DVec below = along(side, corner(tail, own));
+      if (tail.n > 100) blas::dscal(tail.n, 0 - factor, below);
+      else  // the Q of a matrix that people read has no -0
+        for (idx i = 1; i <= tail.n; ++i) below(i) = 0 - factor * below(i);
       *corner(own, own).p = 1 - factor;
       set({0, step}, own, 0);
     }
