@@ -631,8 +631,8 @@ TEST(Sylvester, EveryCaseHasASmallResidual) {
   const struct {
     int a_blocks, b_blocks;
     double size_of_c, size_of_a;
-  } cases[]{{1, 1, 1, 1},   {2, 7, 1, 1},         {9, 2, 1, 1},
-            {45, 30, 1, 1}, {5, 6, 1e300, 1e-15}, {5, 6, 1e100, 1e307}};
+  } cases[]{{1, 1, 1, 1},         {2, 7, 1, 1},         {9, 2, 1, 1},        {45, 30, 1, 1},
+            {5, 6, 1e300, 1e-15}, {5, 6, 1e300, 1e300}, {5, 6, 1e100, 1e307}};
   for (const auto& c : cases)
     for (const char* trans : {"NN", "NT", "TN", "CT"})
       for (const int sign : {1, -1}) {
