@@ -13,6 +13,7 @@
 #include "lapack/kernel/indefinite/indefinite.hpp"
 #include "lapack/kernel/qr/qr.hpp"
 #include "lapack/kernel/qr/rz.hpp"
+#include "lapack/kernel/qr/turned.hpp"
 #include "lapack/kernel/schur/schur.hpp"
 #include "support/data.hpp"
 #include "support/no_memory.hpp"
@@ -56,6 +57,11 @@ TEST(Uncrowded, LeavesALargeMatrix) {
   DMat a{&corner, 8192};
   const Uncrowded moved(8192, 8192, a);
   EXPECT_EQ(a.p, &corner);
+
+  DMat wide{&corner, 20};
+  Form form = LQ;
+  const Turned turned(true, 1'000'000, 20, form, wide, 1);
+  EXPECT_EQ(wide.p, &corner);
 }
 
 constexpr idx n = 40, wide = 60, room = 5000;

@@ -1,6 +1,9 @@
 // A wide matrix as its transpose.
 #pragma once
 
+#include <type_traits>
+
+#include "lapack/base/work_area.hpp"
 #include "lapack/base/worker.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/qr/algorithms.hpp"
@@ -46,10 +49,11 @@ class Turned {
   }
 
  private:
-  // Not for a few entries. And a host whose matrix fills half of the memory has no room for another one.
+  // Not for a few entries. From 128 MB on the library returns its memory to the system after each call. To
+  // get it anew takes longer than turning saves, and the matrix may fill half of the machine.
   bool pays(Form form) const {
     const double size = double(order_) * double(lines_);
-    return !form.columnwise && order_ >= 8 * lines_ && size > 500 && size < 5e7;
+    return !form.columnwise && order_ >= 8 * lines_ && size > 500 && size < 1.6e7;
   }
 
   const idx order_, lines_, parts_;
