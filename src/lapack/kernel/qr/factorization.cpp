@@ -97,10 +97,12 @@ bool factor_blocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray 
   Shape shape{form, order, lines, a};
   const idx k = shape.k();
   if (k <= 0) return true;
-  const Route route = route_for(shape, parts);
+  Route route = route_for(shape, parts);
   const Turned turned(!route.look_ahead, order, lines, shape.form, shape.a, route.parts);
+  const bool copies_panels = !(shape.form.forward && shape.form.columnwise);
+  if (copies_panels) route.nb = min(route.nb, max(8, idx(kept_elements / double(order))));
   const idx factors = round_up(route.nb * k, 8), areas = route.parts * area_size(lines, route.nb);
-  const idx copy = shape.form.forward && shape.form.columnwise ? 0 : turned_size(order, route.nb);
+  const idx copy = copies_panels ? turned_size(order, route.nb) : 0;
   WorkArea memory(factors + areas + copy, work, lwork);
   if (!memory) return factor_unblocked(shape.form, order, lines, shape.a, tau, work, progress);
   Factorization f{shape,

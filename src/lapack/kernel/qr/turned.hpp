@@ -49,11 +49,10 @@ class Turned {
   }
 
  private:
-  // Not for a few entries. From 128 MB on the library returns its memory to the system after each call. To
-  // get it anew takes longer than turning saves, and the matrix may fill half of the machine.
+  // Not for a few entries. And a matrix that fills half of the machine has no room for another one.
   bool pays(Form form) const {
     const double size = double(order_) * double(lines_);
-    return !form.columnwise && order_ >= 8 * lines_ && size > 500 && size < 1.6e7;
+    return !form.columnwise && order_ >= 8 * lines_ && size > 500 && size < kept_elements;
   }
 
   const idx order_, lines_, parts_;
