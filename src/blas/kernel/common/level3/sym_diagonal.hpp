@@ -111,12 +111,13 @@ struct FewSums {
   }
 };
 
-// Where the order of a sum is free, register tiles go over the triangle, four columns at a time.
+// Where the order of a sum is free, register tiles go over the triangle, four columns at a time. In a
+// reproducibility mode the smallest blocks take them too, for the bits that these have always had.
 struct DiagonalTiles {
   static constexpr int W = Set::lanes;
 
   static void update(const Update& u, idx n) {
-    switch (n) {
+    switch (reproducible() ? 0 : n) {
       case 1: return FewSums<1>::update(u);
       case 2: return FewSums<2>::update(u);
       case 3: return FewSums<3>::update(u);
