@@ -231,7 +231,8 @@ TEST_P(GemmRoutes, BlocksChangeNoBit) {
 }
 
 // Every width of the tiles for a few lines, with operands in the second cache and beyond it, cut into several
-// pieces either way; then every depth of the shallow ones. Lines and steps are left over everywhere.
+// pieces either way; then every depth of the shallow ones, and few steps for few lines. Lines and steps are
+// left over everywhere.
 TEST_P(GemmRoutes, StreamingChangesNoBit) {
   std::vector<Size> sizes;
   for (idx few = 1; few <= 15; ++few) {
@@ -241,6 +242,7 @@ TEST_P(GemmRoutes, StreamingChangesNoBit) {
   expect_all(sizes, 4);
   sizes = {{2, 2501, 259}, {2501, 3, 189}, {3, 130, 2101}, {130, 3, 2101}, {7, 512, 515}, {512, 5, 515}};
   for (idx k = 1; k <= 7; ++k) sizes.insert(sizes.end(), {{45, 51, k}, {2100 + k, 19, k}});
+  for (idx k = 5; k <= 15; k += 2) sizes.insert(sizes.end(), {{2 + k % 3, 131, k}, {611, 2 + k % 4 / 2, k}});
   expect_all(sizes, 8);
 }
 

@@ -28,8 +28,9 @@ void Pieces::add(const GemmCall& piece, idx i, idx j) {
   if (piece.m > 0 && piece.n > 0) kernel_.mark(piece, marks_ + i + j * m_, m_);
 }
 
-// f(box) for this part of the cells with these sums. What lies side by side goes together, and with the cells
-// above if these are as wide.
+// The cells that have one of these sums are dealt out sum by sum and row by row, and f(box) takes those of
+// this part: neighbours in a row make one box, and so do rows over the same columns. A box that is not pure
+// holds elements with other marks too, which multiply() leaves alone.
 template <class F>
 void Pieces::each_box(int sums, Team part, F f) const {
   idx all = 0, turn = 0;
@@ -185,8 +186,9 @@ void Pieces::multiply(idx parts, double saving, const GemmCall* products, int co
   });
 }
 
-// The transpose needs no product of its own if alpha rounds nothing, or comes after the sum. A chain that
-// begins with C cannot be used twice.
+// Forms W alone and adds it twice, as it stands and transposed. False where W' has other bits than the second
+// product: where alpha rounds before it is summed, since it then enters with the other operand, and where the
+// sums begin with C, as one chain does unless A is transposed.
 bool Pieces::update_once(idx parts, double saving, const GemmCall& g, idx width, Others diagonal) {
   if (g.k < deep) return false;
   see_cells();
