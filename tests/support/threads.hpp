@@ -1,4 +1,5 @@
-// How many threads the library has in a test.
+// How many threads the library has in a test. CI runs the unit tests that include this under the thread
+// sanitizer too, so there they should take seconds: `unit_threads`, which takes minutes, does without.
 #pragma once
 
 #include "serv/services.hpp"

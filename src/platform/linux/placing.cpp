@@ -39,15 +39,14 @@ std::int32_t free_processor(const Mask& allowed, const Place* places, std::int32
 // A thread that waits moves at once, and stays there when it gets the others back. One that has been confined
 // since the OpenMP runtime started would not get them back when that ends, so it stays where it is.
 bool move_to_free(Place& late, const Place* places, std::int32_t count) {
-  Mask own{}, one{};
+  Mask own{};
   const long length = get_affinity(own, late.thread);
   const std::int32_t all = omp_get_num_procs();
   if (length <= 0 || own.count() < all) return false;
   // Others may choose at the same time, so each begins to look at another one.
   const std::int32_t next = free_processor(own, places, count, late.thread % all);
   if (next < 0) return false;
-  one.bits[next / 8] = static_cast<unsigned char>(1 << next % 8);
-  if (!set_affinity(one, length, late.thread)) return false;
+  if (!set_affinity(Mask::only(next), length, late.thread)) return false;
   set_affinity(own, length, late.thread);
   late.processor = next;
   return true;

@@ -106,12 +106,8 @@ void on_each_processor(void (*visit)(void* context), void* context) {
   Mask own{};
   const long length = get_affinity(own);
   if (!openmp || length <= 0 || has_own_place(own)) return;
-  for (int32_t k = 0; k < Mask::Most; ++k) {
-    if (!own.has(k)) continue;
-    Mask one{};
-    one.bits[k / 8] = static_cast<unsigned char>(1 << k % 8);
-    if (set_affinity(one, length)) visit(context);
-  }
+  for (int32_t k = 0; k < Mask::Most; ++k)
+    if (own.has(k) && set_affinity(Mask::only(k), length)) visit(context);
   set_affinity(own, length);
 }
 
