@@ -7,20 +7,18 @@
 #include "lapack/base/worker.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/qr/algorithms.hpp"
+#include "lapack_ps/qr.hpp"
 #include "serv/scratch.hpp"
-#include "trans/trans.hpp"
 
 namespace lapack {
 
-// B := A' for an m x n matrix, in up to so many parts.
+// B := A' for an m x n matrix, in up to so many parts. The long side goes by whole lines of the caches.
 inline void transpose(idx m, idx n, CMat a, DMat b, idx parts) {
   seamless(parts, work_of_entry * double(m) * double(n), [&](Team team) {
-    const Span rows = deal(m, team, 8), columns = deal(n, team, 8);
-    const auto part = [&](Span r, Span c) {
-      trans::omatcopy2_seq('C', 'T', r.n, c.n, 1, a.from(r.from + 1, c.from + 1).p, a.ld, 1,
-                           b.from(c.from + 1, r.from + 1).p, b.ld, 1);
-    };
-    m < n ? part({0, m}, columns) : part(rows, {0, n});
+    for (const Span some : Steps{deal(max(m, n), team, 8), 8}) {
+      if (m < n) ps::transpose_block(m, some.n, a.from(1, some.from + 1), b.from(some.from + 1, 1));
+      else ps::transpose_block(some.n, n, a.from(some.from + 1, 1), b.from(1, some.from + 1));
+    }
   });
 }
 
