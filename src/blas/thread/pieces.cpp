@@ -95,7 +95,11 @@ void Pieces::multiply(const Box& box, const GemmCall* products, int count) const
         for (idx i = rows.from; i < rows.end(); ++i)
           f(marked(i, j), copy[i - rows.from + (j - own.from) * rows.n], c(i + 1, j + 1));
     };
-    each([](bool own, double& copied, double& element) { copied = own ? element : 0; });
+    // Other threads may write the other elements meanwhile.
+    each([](bool own, double& copied, double& element) {
+      copied = 0;
+      if (own) copied = element;
+    });
     for (int which = 0; which < count; ++which) {
       GemmCall g = part(which, own);
       g.c = {copy, rows.n};
