@@ -393,9 +393,9 @@ TEST(Pivoting, NoLaterColumnIsLongerThanThePivot) {
   const Matrix halves = made_of(11000, 20, [&](int i, int j) {
     return 2e152 * (3 + (i < 5500 ? 0.3 : -0.3) * (1 + 0.1 * j) + 0.02 * r(i % r.m, j + i / r.m));
   });
-  // Behind the second step rounding errors are all that is left, with few different magnitudes.
-  const Matrix two = random(11000, 2),
-               copies = made_of(two.m, 20, [&](int i, int j) { return two(i, j % 2); });
+  // Behind the third step rounding errors are all that is left, with few different magnitudes.
+  const Matrix three = random(11000, 3),
+               copies = made_of(three.m, 20, [&](int i, int j) { return three(i, j % 3); });
   for (const Matrix& a : {r, random(140, 200), random(3, 5), parallel, triangle, halves, copies,
                           Matrix(random(n, n / 2) * random(n / 2, n, 2))})
     for (const int fixed : {0, 2})
@@ -410,7 +410,7 @@ TEST(Pivoting, NoLaterColumnIsLongerThanThePivot) {
         else call(dgeqpf_, a.m, a.n, got.v, a.m, jpvt, got.tau, work, &info);
         EXPECT_TRUE(!fixed || (jpvt[0] == 3 && jpvt[1] == 5));
         EXPECT_LT(got.residual(made_of(a.m, a.n, [&](int i, int j) { return a(i, jpvt[j] - 1); })), 30);
-        EXPECT_LT(a.m * got.unorthogonality(), 100);
+        EXPECT_LT(a.m * got.unorthogonality(), 50);
         int longer = 0;
         for (int j = fixed; j < a.n; ++j) {
           long double squares = 0;
