@@ -68,7 +68,10 @@ void Products::gram(Uplo uplo, Op trans, idx n, idx k, CMat a, DMat c) const {
   } else if (k <= 0) {
     xdlaset(uplo, n, n, 0, 0, c);
   } else {
-    Worker{.alone = alone}.syrk(uplo, trans, n, k, 1, a, 0, c);
+    // Thin products may add everything one by one. Where vectors have equal entries, the rounding errors of
+    // that can all have one sign.
+    for (const Span own : Steps{{0, k}, 2048})
+      Worker{.alone = alone}.syrk(uplo, trans, n, own.n, 1, behind(trans, a, 0, own.from), own.from > 0, c);
   }
 }
 
