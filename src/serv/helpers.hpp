@@ -85,9 +85,10 @@ class Helpers {
   // The last round in which somebody began this part, times two, and one more when it is done.
   struct alignas(64) Slot {
     std::atomic<Round> state = 0;
-    Job job;             // in a call of a single round
-    SharedLines* lines;  // of all threads, or null
-    int awake;           // ms; see Call
+    Job job;                 // in a call of a single round
+    SharedLines* lines;      // of all threads, or null
+    int awake;               // ms; see Call
+    std::int32_t processor;  // of the thread with this rank
   };
 
   Helpers() = default;
@@ -96,6 +97,7 @@ class Helpers {
   static void once(double work, Job job, bool seamless);
   template <class Call, class Run>
   static void in_region(const Call& call, double work, const Job& first, Run run);
+  static bool share_a_processor(const Slot* threads, idx count);
   void help(Team self);
   void run(const Job& job);
   void take(idx part, Round round);

@@ -137,6 +137,7 @@ TEST(Attendance, HelpersAreLookedForWhereTheyMayHaveSlept) {
     idx threads;
     double saving;  // in ms
     bool rested, slept, looks;
+    bool shared = false;  // two threads had one processor
   };
   const Region first{8, 7, true, true, true}, after_sleep{8, 7, false, true, true};
   const struct {
@@ -157,12 +158,24 @@ TEST(Attendance, HelpersAreLookedForWhereTheyMayHaveSlept) {
         {8, 7, false, true, false},
         {8, 7, false, true, false},
         first}},
+      {"small ones whose threads share a processor",
+       {{8, 0.01, true, true, false, true},
+        {8, 0.01, false, false, true, true},
+        {8, 0.01, false, false, true},
+        {8, 0.01, false, false, false}}},
   };
   for (const auto& row : cases) {
     SCOPED_TRACE(row.calls);
     Apart apart;
-    for (const auto& [threads, saving, rested, slept, looks] : row.regions)
+    const Ticks now = ms(1e6);
+    for (const auto& [threads, saving, rested, slept, looks, shared] : row.regions) {
       EXPECT_EQ(apart.is_doubtful(threads, ms(saving), rested, slept), looks);
+      apart.found(shared, now);
+      EXPECT_FALSE(apart.is_due(now));
+      EXPECT_EQ(apart.is_due(now + ms(1)), !shared) << "it is moved at most every five milliseconds";
+      EXPECT_TRUE(apart.is_due(now + ms(5)));
+      EXPECT_TRUE(apart.is_due(now - ms(1e5))) << "the clock has gone back";
+    }
   }
 }
 

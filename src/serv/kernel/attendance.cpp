@@ -146,3 +146,6 @@ void Call::ended(Ticks worked, Ticks idle, idx helpers) const {
   last_look.helpers = min(last_look.helpers, helpers);
   Kept::after_region(helpers);
 }
+
+bool Call::looks_for_crowds() { return apart.is_due(ticks()); }
+void Call::found(bool crowded) { apart.found(crowded, ticks()); }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <utility>
 
 #include "base/views.hpp"
 #include "serv/waiting.hpp"
@@ -81,7 +82,9 @@ class Rest {
 // Threads that have slept may have woken up on the same processor (see Seats), and small calls leave them
 // there. So the first large call looks for it, and so does one with more threads than the call before, or
 // after threads have slept in a call. But only a few times until they rest again: where another program has a
-// processor, threads sleep in each call, and moving them about costs more.
+// processor, threads sleep in each call, and moving them about costs more. For all other calls somebody looks
+// now and then where the threads of the last one were: when two have a processor between them, small calls
+// take up to ten times as long, and the system leaves it so for tens of milliseconds.
 class Apart {
  public:
   bool is_doubtful(idx threads, Ticks saving, bool rested, bool slept) {
@@ -90,13 +93,25 @@ class Apart {
     const bool looks = looks_ > 0 && threads > seen_ && saving > threads * WorthLooking;
     looks_ -= looks;
     seen_ = looks ? threads : min(seen_, threads);
-    return looks;
+    return std::exchange(crowded_, false) || looks;
+  }
+
+  // After a call: whether to look where its threads were. Then whether two had one processor.
+  bool is_due(Ticks now) const { return now >= next_ || next_ - now > Seldom; }
+  void found(bool crowded, Ticks now) {
+    crowded_ = crowded;
+    next_ = now + (crowded ? Seldom : Often);
   }
 
  private:
+  // To look takes 0.2 microseconds, and to move threads apart 40, in vain where the host has chosen their
+  // places.
+  static constexpr Ticks Often = Millisecond / 4, Seldom = 5 * Millisecond;
   static constexpr Ticks WorthLooking = Millisecond / 4;  // a part
   int looks_ = 0;                                         // left
   idx seen_ = 1;                                          // threads, each on a processor of its own
+  Ticks next_ = 0;                                        // when to look where they are
+  bool crowded_ = false;
 };
 
 // Other programs keep processors busy, and a container may have a quota that the system doesn't tell. A

@@ -4,6 +4,7 @@
 
 #include <new>
 
+#include "platform/placing.hpp"
 #include "serv/kernel/attendance.hpp"
 #include "serv/kernel/seats.hpp"
 #include "serv/kernel/shared_lines.hpp"
@@ -25,7 +26,7 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
   void* const shared = __builtin_alloca_with_align(sharing * sizeof(SharedLines), 8 * alignof(SharedLines));
   SharedLines* const lines = sharing > 0 ? static_cast<SharedLines*>(shared) : nullptr;
   for (idx i = 0; i < sharing; ++i) new (lines + i) SharedLines(lines, sharing);
-  for (idx i = 0; i < first.parts; ++i) new (slots + i) Slot{0, first, lines, call.awake};
+  for (idx i = 0; i < first.parts; ++i) new (slots + i) Slot{0, first, lines, call.awake, -1};
   Seats* const seats = call.places_helpers ? Seats::take() : nullptr;
   Ticks start = 0, worked = 0;
 #pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body, seats)
@@ -46,9 +47,24 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
       run(helpers, slots, self);
       Call::stay_awake(slots[self.rank].awake);
     }
+    slots[self.rank].processor = platform::own_processor();
   }
   if (seats) seats->leave();
   call.ended(worked, ticks() - start - worked, helpers.threads_ - 1);
+  if (Call::looks_for_crowds()) Call::found(share_a_processor(slots, helpers.threads_));
+}
+
+bool Helpers::share_a_processor(const Slot* threads, idx count) {
+  constexpr std::uint32_t all = 1024, bits = 64;
+  std::uint64_t taken[all / bits]{};
+  for (idx i = 0; i < count; ++i) {
+    if (threads[i].processor < 0) continue;
+    const std::uint32_t processor = static_cast<std::uint32_t>(threads[i].processor) % all;
+    const std::uint64_t own = std::uint64_t{1} << processor % bits;
+    if (taken[processor / bits] & own) return true;
+    taken[processor / bits] |= own;
+  }
+  return false;
 }
 
 void Helpers::gather(idx parts, double work, void (*lead)(void* body, Helpers&), void* body) {

@@ -6,7 +6,7 @@
 namespace {
 
 constinit Seats seats;
-constexpr Ticks Crowded = 30 * Millisecond;  // so long nobody looks again
+constexpr Ticks Crowded = 10 * Millisecond;  // so long nobody looks again
 
 std::int32_t first_filters() {
   static const std::int32_t filters = platform::count_filters();
