@@ -11,13 +11,6 @@ inline idx allowed_threads() { return serv::domain_get_max_threads(serv::BlasDom
 // About how many multiplications a call has, which tells whether helpers pay.
 inline double work(idx m, idx n, idx k = 1) { return double(m) * double(n) * double(k); }
 
-// What helpers can save of it, where the largest part has `most` of the columns or rows. Parts with few rows
-// write to the same cache lines, which pays only for much work.
-inline double saved(bool columns, double work, idx all, idx most) {
-  const double rest = work * double(all - most) / double(all);
-  return columns || most >= 8 ? rest : rest / 4;
-}
-
 namespace Branch = serv::Branch;
 // The reproducibility mode, and for AUTO the branch that it stands for.
 inline int branch() {

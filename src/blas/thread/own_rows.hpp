@@ -1,0 +1,32 @@
+// Some rows of a matrix, while other threads write the others.
+#pragma once
+
+#include <omp.h>
+
+#include "base/views.hpp"
+#include "serv/scratch.hpp"
+
+namespace blas {
+
+// f(x), with the m x n matrix x in memory of this thread's own meanwhile. Parts that write some rows each
+// share lines of the cache, up to two in every column, and with each pass over the columns all of these move
+// from core to core. That can take longer than the work itself. Kernels may sum as the addresses are aligned,
+// so the copy lies like the original.
+template <class F>
+void on_own_rows(idx m, idx n, DMat x, F f) {
+  constexpr idx most = 512, cached = 1 << 17;  // rows, of which few lines are shared; elements
+  constexpr idx line = 8;
+  if (m > most || m * n > cached || omp_get_num_threads() == 1) return f(x);
+  const idx ld = m + (x.ld - m) % line;
+  const Scratch<double> area(line + ld * n, 64);
+  if (!area) return f(x);
+  const DMat own{area.get() + reinterpret_cast<std::uintptr_t>(x.p) / sizeof(double) % line, ld};
+  const auto copy = [=](DMat from, DMat to) {
+    for (idx j = 1; j <= n; ++j) __builtin_memcpy(&to(1, j), &from(1, j), m * sizeof(double));
+  };
+  copy(x, own);
+  f(own);
+  copy(own, x);
+}
+
+}  // namespace blas
