@@ -75,15 +75,21 @@ double add_and_multiply(idx n, double multiple, const double* v, double* c, cons
 
 void transpose_block(idx m, idx n, CMat a, DMat b) {
   const idx rows = round_down(m, W), columns = round_down(n, W);
-  for (idx j = 0; j < columns; j += W)
-    for (idx i = 0; i < rows; i += W) {
-      V<W> square[W];
-      for (int c = 0; c < W; ++c) square[c] = load<W>(a.p + i + (j + c) * a.ld);
-      transpose<W>(square);
-      for (int r = 0; r < W; ++r) store<W>(b.p + j + (i + r) * b.ld, square[r]);
-    }
-  for (idx j = 1; j <= n; ++j)
-    for (idx i = j <= columns ? rows + 1 : 1; i <= m; ++i) b(j, i) = a(i, j);
+  const auto move_square = [&](idx i, idx j) INLINED {
+    V<W> square[W];
+    for (int c = 0; c < W; ++c) square[c] = load<W>(a.p + i + (j + c) * a.ld);
+    transpose<W>(square);
+    for (int r = 0; r < W; ++r) store<W>(b.p + j + (i + r) * b.ld, square[r]);
+  };
+  // The long lines come from memory, or go there. The processor reads ahead in a few at a time.
+  if (m < n)
+    for (idx i = 0; i < rows; i += W)
+      for (idx j = 0; j < columns; j += W) move_square(i, j);
+  else
+    for (idx j = 0; j < columns; j += W)
+      for (idx i = 0; i < rows; i += W) move_square(i, j);
+  for (idx i = 1; i <= m; ++i)
+    for (idx j = i <= rows ? columns + 1 : 1; j <= n; ++j) b(j, i) = a(i, j);
 }
 
 }  // namespace

@@ -12,10 +12,11 @@
 
 namespace lapack {
 
-// B := A' for an m x n matrix, in up to so many parts. The long side goes by whole lines of the caches.
+// B := A' for an m x n matrix, in up to so many parts. In steps of the long side that stay in the nearer
+// caches, for the short lines are passed over several times.
 inline void transpose(idx m, idx n, CMat a, DMat b, idx parts) {
   seamless(parts, work_of_entry * double(m) * double(n), [&](Team team) {
-    for (const Span some : Steps{deal(max(m, n), team, 8), 8}) {
+    for (const Span some : Steps{deal(max(m, n), team, 8), 64}) {
       if (m < n) ps::transpose_block(m, some.n, a.from(1, some.from + 1), b.from(some.from + 1, 1));
       else ps::transpose_block(some.n, n, a.from(some.from + 1, 1), b.from(1, some.from + 1));
     }
