@@ -22,6 +22,11 @@ struct Work {
 // two apart, which would crowd the cache.
 inline idx work_ld(idx rows) { return round_up(rows, 16) + 8; }
 
+// A copy of a matrix has at most so many entries, 128 MB. The library keeps no more work memory from call to
+// call: a larger copy would come anew from the system each time, which can take longer than what it is for.
+// And a host's matrix may fill half of the machine.
+inline constexpr double most_copied = 1 << 24;
+
 // The work memory of a blocked routine: the caller's WORK if that is long enough, else the library's own,
 // which may be refused. Either begins at a cache line, so no result depends on which it was; WORK(1) stays
 // free for the routine's answer.

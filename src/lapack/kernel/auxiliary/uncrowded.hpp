@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "lapack/base/work_area.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "serv/scratch.hpp"
 
@@ -12,7 +13,7 @@ namespace lapack {
 // rows takes 2 to 10 times longer. While this lives, `a` is a copy whose columns lie an odd number of cache
 // lines apart, if there is memory for one. Each entry keeps its place in its cache line, on which last bits
 // can depend. T is const double for a matrix that is only read. A matrix of more than 128 MB stays where it
-// is: it may fill half of the machine.
+// is.
 template <class T>
 class Uncrowded {
  public:
@@ -40,7 +41,7 @@ class Uncrowded {
   // A few columns find room all the same.
   bool crowded() const {
     return m_ > 0 && home_.ld % 128 == 0 && n_ > (home_.ld % 256 == 0 ? 16 : 32) &&
-           double(m_) * double(n_) <= 1 << 24;
+           double(m_) * double(n_) <= most_copied;
   }
 
   const char part_;

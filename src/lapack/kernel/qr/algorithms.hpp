@@ -25,9 +25,6 @@ idx panel_parts(idx m, idx n, idx most);
 void factor_turned_panel(Form form, idx order, idx lines, DMat a, DArray tau, DMat t, idx parts,
                          double* copy);
 idx turned_size(idx order, idx lines);
-// The library keeps up to 128 MB of work memory from call to call. More comes anew from the system each time,
-// which can take longer than the factorization.
-inline constexpr double kept_elements = 1.6e7;
 
 // C := op(H) C or C op(H) for the product H of a block of any size. The work area has at least `length`
 // elements.

@@ -100,7 +100,10 @@ bool factor_blocked(Form form, idx order, idx lines, DMat a, DArray tau, DArray 
   Route route = route_for(shape, parts);
   const Turned turned(!route.look_ahead, order, lines, shape.form, shape.a, route.parts);
   const bool copies_panels = !(shape.form.forward && shape.form.columnwise);
-  if (copies_panels) route.nb = min(route.nb, max(8, idx(kept_elements / double(order))));
+  if (copies_panels) {
+    const double step = double(order) + double(k) + double(route.parts * area_size(lines, 1));
+    route.nb = min(route.nb, max(8, idx(most_copied / step)));
+  }
   const idx factors = round_up(route.nb * k, 8), areas = route.parts * area_size(lines, route.nb);
   const idx copy = copies_panels ? turned_size(order, route.nb) : 0;
   WorkArea memory(factors + areas + copy, work, lwork);

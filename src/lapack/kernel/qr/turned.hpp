@@ -48,10 +48,10 @@ class Turned {
   }
 
  private:
-  // Not for a few entries. And a matrix that fills half of the machine has no room for another one.
+  // Not for a few entries.
   bool pays(Form form) const {
-    const double size = double(order_) * double(lines_);
-    return !form.columnwise && order_ >= 8 * lines_ && size > 500 && size < kept_elements;
+    const double size = double(work_ld(order_)) * double(lines_);
+    return !form.columnwise && order_ >= 8 * lines_ && size > 500 && size <= most_copied;
   }
 
   const idx order_, lines_, parts_;
