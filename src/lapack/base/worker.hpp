@@ -63,4 +63,15 @@ inline constexpr Worker eager_worker{.eager = true};
 // team only moves it about: at order 200 eight threads took five times as long as one.
 inline bool outgrows_one_core(idx m, idx n) { return double(m) * double(n) > 2e5; }
 
+// In how many parts the rows of a matrix are shared. A pass over fewer is shorter than the wait behind it.
+inline constexpr idx most_row_parts = 64;
+inline idx row_parts(idx m, idx most, idx least_rows = 512) {
+  return max(1, min(min(most, most_row_parts), m / least_rows));
+}
+// All steps of a driver ask here about a matrix with few columns. What another core has in its caches comes
+// slowly: a QR factorization takes twice as long after a norm that was cut otherwise.
+inline idx tall_parts(idx m, idx n, idx most = serv::get_max_threads(), idx least_rows = 512) {
+  return outgrows_one_core(m, n) ? row_parts(m, most, least_rows) : 1;
+}
+
 }  // namespace lapack

@@ -159,8 +159,7 @@ void factor_panel(idx m, idx n, DMat a, DArray tau, DMat t, idx parts, double th
   });
 }
 
-// A pass over fewer rows is shorter than the wait behind it.
-idx panel_parts(idx m, idx n, idx most) { return n < 2 ? 1 : max(1, min(most, m / 512)); }
+idx panel_parts(idx m, idx n, idx most) { return n < 2 ? tall_parts(m, n, most) : row_parts(m, most); }
 
 idx turned_size(idx order, idx lines) { return (work_ld(order) + lines + 1) * lines; }
 

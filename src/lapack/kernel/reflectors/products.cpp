@@ -1,7 +1,6 @@
 #include "lapack/kernel/reflectors/products.hpp"
 
 #include "blas/blas.hpp"
-#include "lapack/base/worker.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 
 namespace lapack {
@@ -77,9 +76,9 @@ void Products::gram(Uplo uplo, Op trans, idx n, idx k, CMat a, DMat c) const {
 
 Sharing::Sharing(idx most_parts, idx order, idx lines, idx k)
     : work(2 * double(order) * double(lines) * double(k)) {
-  // Each part needs 16 lines or 512 positions, for products that are not too thin.
-  const idx paid = parts_for(work, most_parts);
-  const idx by_lines = min(paid, lines / 16), by_positions = min(min(paid, order / 512), Crew::most);
+  // Each part needs 16 lines, for products that are not too thin.
+  const idx paid = parts_for(work, most_parts), by_lines = min(paid, lines / 16),
+            by_positions = paid > 1 ? row_parts(order, most_parts) : tall_parts(order, k, most_parts);
   as_crew = by_positions > 1 && by_positions >= by_lines && lines < 48 * by_positions;
   parts = max(1, as_crew ? by_positions : by_lines);
 }

@@ -1,6 +1,7 @@
 // The matrix products that blocks of reflectors are made of, and who computes them.
 #pragma once
 
+#include "lapack/base/worker.hpp"
 #include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 
@@ -11,7 +12,7 @@ namespace lapack {
 // positions are added in the order of the parts.
 class Crew {
  public:
-  static constexpr idx most = 64;  // parts
+  static constexpr idx most = most_row_parts;
 
   Crew(idx parts, Helpers& helpers)
       : parts(parts), helpers(helpers), sums_(parts > 1 ? parts * tile * tile : 0) {}
