@@ -1,6 +1,7 @@
 // The orthogonal factorizations, and their Q applied and formed. Every form is turned into the picture of QR.
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <cstdint>
 #include <optional>
 
@@ -406,8 +407,10 @@ TEST(Pivoting, NoLaterColumnIsLongerThanThePivot) {
         if (fixed) jpvt[2] = 7, jpvt[4] = -1;
         std::vector<double> work(3 * a.n + blocked);
         int info;
+        std::feclearexcept(FE_ALL_EXCEPT);
         if (blocked) call(dgeqp3_, a.m, a.n, got.v, a.m, jpvt, got.tau, work, int(work.size()), &info);
         else call(dgeqpf_, a.m, a.n, got.v, a.m, jpvt, got.tau, work, &info);
+        if (!fixed) EXPECT_FALSE(std::fetestexcept(FE_OVERFLOW | FE_INVALID | FE_DIVBYZERO));
         EXPECT_TRUE(!fixed || (jpvt[0] == 3 && jpvt[1] == 5));
         EXPECT_LT(got.residual(made_of(a.m, a.n, [&](int i, int j) { return a(i, jpvt[j] - 1); })), 30);
         EXPECT_LT(a.m * got.unorthogonality(), 50);

@@ -192,9 +192,8 @@ class PendingBlock : Candidates {
     a(row, k) /= factor;
   }
 
-  // A power of two that makes the longest column from k on about 1 long, if its products with the shortest
-  // one could underflow, or any part of one with the longest overflow. dlarfgn must help where none is large
-  // enough.
+  // A power of two that makes the longest column from k on at most 1 long, if its products with the shortest
+  // one could underflow, or any part of one with the longest overflow.
   double into_range(idx k) const {
     double own = 0, shortest = infinity, longest = 0;
     for (idx j = k; j <= n; ++j) {
@@ -202,9 +201,9 @@ class PendingBlock : Candidates {
       longest = max(longest, computed(j));
       if (length(j) > 0) shortest = min(shortest, length(j));
     }
-    if (!(own > 0x1p-1000 && own < 0x1p1000)) return 1;
-    if (shortest * own >= least_safe_sum && longest * own < 0x1p1000) return 1;
-    return std::scalbn(1.0, -std::ilogb(own));
+    if (!(own >= safe_minimum && own < infinity)) return 1;
+    const bool safe = shortest >= least_safe_sum / own && longest < 0x1p1000 / max(1.0, own);
+    return safe ? 1 : std::scalbn(1.0, -1 - std::ilogb(own));
   }
 
   // F(:, k) := A'x below the pivot's row, after prepare(rows, A) on each piece of A.

@@ -69,7 +69,7 @@ void Products::gram(Uplo uplo, Op trans, idx n, idx k, CMat a, DMat c) const {
   } else {
     // Thin products may add everything one by one. Where vectors have equal entries, the rounding errors of
     // that can all have one sign.
-    for (const Span own : Steps{{0, k}, 2048})
+    for (const Span own : Steps{{0, k}, 512})
       Worker{.alone = alone}.syrk(uplo, trans, n, own.n, 1, behind(trans, a, 0, own.from), own.from > 0, c);
   }
 }
