@@ -8,6 +8,7 @@
 #include <tuple>
 
 #include "blas/thread/gemm_plan.hpp"
+#include "blas/thread/own_rows.hpp"
 #include "blas/thread/splitters.hpp"
 #include "serv/helpers.hpp"
 #include "serv/kernel/jorv_memory.hpp"
@@ -295,6 +296,30 @@ TEST_P(Threads, EveryTeamGivesTheSameResult) {
     std::_Exit(0);
   };
   EXPECT_EXIT(run(GetParam()), testing::ExitedWithCode(0), "");
+}
+
+// Some kernels sum as the columns are aligned, and whether rows are copied depends on who comes.
+TEST(Threads, RowsOfTheirOwnLieLikeTheOriginalAndReturnToIt) {
+  constexpr idx rows = 50, columns = 7;
+  for (const idx ld : {rows, rows + 3}) {
+    const std::vector<double> before = integers(ld * columns);
+    std::vector<double> after = before, expected = before;
+    for (idx j = 0; j < columns; ++j)
+      for (idx i = 0; i < rows; ++i) expected[i + j * ld] += double(i);
+    std::atomic<int> moved = 0;
+    parallel(2, 1e15, [&](Team part) {
+      const Span own = part.rank == 0 ? Span{0, 21} : Span{21, rows - 21};
+      const DMat original{after.data() + own.from, ld};
+      blas::on_own_rows(own.n, columns, original, [&](DMat x) {
+        for (idx j = 1; j <= columns; ++j) {
+          moved += (&x(1, j) - &original(1, j)) % 8 != 0;
+          for (idx i = 1; i <= own.n; ++i) x(i, j) += double(own.from + i - 1);
+        }
+      });
+    });
+    EXPECT_EQ(moved, 0) << "columns are aligned in another way, ld " << ld;
+    EXPECT_EQ(after, expected) << "ld " << ld;
+  }
 }
 
 }  // namespace
