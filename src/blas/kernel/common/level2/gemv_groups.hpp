@@ -8,10 +8,13 @@
 namespace {
 
 // For fetch_ahead: from the end of a column to its successor in the next group of K. 0 when the matrix fits
-// into a second-level cache of 1 MB. A few long columns are taken for a part of a larger triangle.
+// into a second-level cache of 1 MB. A few long columns are taken for a part of a larger triangle. Of short
+// ones that lie apart several groups go by before what is asked for comes.
 template <int K>
 INLINE idx next_column(idx m, idx n, idx ld) {
-  return std::int64_t(m) * max(n, m / 2) > 1 << 17 ? K * ld - m : 0;
+  constexpr idx ahead = 1024 / K;
+  if (std::int64_t(m) * max(n, m / 2) <= 1 << 17) return 0;
+  return m < ahead && ld > 2 * m ? (ahead / m + 1) * K * ld - ahead : K * ld - m;
 }
 
 // fetch_ahead() for every whole cache line of a step.
