@@ -64,6 +64,23 @@ void product_alone(const Product& p, GemmClass type) {
   else xdgemm_call(p);
 }
 
+// A product that is not to be cut into parts, since it has few columns. No sum changes where its rows are cut
+// between tiles, or where threads share a great depth.
+void product_in_one(const Product& p, idx parts) {
+  constexpr idx strip = 120;  // whole tiles of every set with wide vectors
+  const double saving = work(p.m, p.n, p.k);
+  if (p.alpha == 0 || saving < 1e5 || serv::cpu_detect() < Code::Avx) return xdgemm_call(p);
+  if (p.k > 128 && Pieces::suit(p.m, p.n)) {
+    Pieces whole(p.m, p.n);
+    whole.add(p, 0, 0);
+    return whole.multiply(parts, saving, p);
+  }
+  seamless(min(parts, p.m / strip), saving, [&](Team part) {
+    const Span own = deal(p.m, part, strip);
+    xdgemm_call(p.rows(own.from, own.n));
+  });
+}
+
 // Promised: these two tell which products are cut into parts.
 INLINE bool is_tiny(const GemmCall& g) {
   return (g.m <= 16 && g.n <= 16 && g.k <= 16) || (g.k <= 4 && g.m <= 100 && g.n <= 100);
@@ -79,7 +96,7 @@ bool takes_parts(const GemmCall& g, idx parts, GemmClass type) {
   const idx parts = allowed_threads();
   const GemmClass type = gemm_cpu_class();
   if (parts <= 1) return product_alone(p, type);
-  if (!takes_parts(p, parts, type)) return xdgemm_call(p);
+  if (!takes_parts(p, parts, type)) return product_in_one(p, parts);
   if (p.alpha != 0) product_in_parts(p, min(parts, Helpers::Most), type);
   else if (p.beta != 1) parallel(parts, work(p.m, p.n), [&](Team part) { p.scale_c(part); });
 }

@@ -247,11 +247,33 @@ const Strategy& strategy_of(const dgemm_prototype& plan) {
   return *strategy;
 }
 
-// Whether the parts fill no tile.
+// Whether the parts fill no tile, and forming them as one pays. Parts with rows of their own mix several sums
+// in each tile, which takes three times as long unless threads can share the depth; only parts with a few
+// rows take longer still. Over few steps all are as quick.
 bool are_thin(const Product& g, const dgemm_prototype& plan) {
-  constexpr idx few = 12, shallow = 128;  // over fewer steps the parts are as quick
-  return plan.descriptor && g.k > shallow &&
-         (plan.strategy == jorv_blas_dgemm_1d_row ? g.m : g.n) < few * plan.parts;
+  const bool by_rows = plan.strategy == jorv_blas_dgemm_1d_row && g.k < 512;
+  const idx lines = plan.strategy == jorv_blas_dgemm_1d_row ? g.m : g.n;
+  return plan.descriptor && g.k > (by_rows ? 32 : 128) && lines < (by_rows ? 5 : 12) * plan.parts;
+}
+
+// Fitted to a thousand shapes. Tiles with few rows or steps take longer than their multiplications, and where
+// parts with rows of their own meet, two threads write to each line of the cache.
+double saved_by_helpers(const Product& g, const dgemm_prototype& plan) {
+  if (plan.strategy == jorv_blas_dgemm_1d_row) return 0.6 * work(g.m, g.n, g.k) - 1500 * double(g.n);
+  return 0.3 * work(max<idx>(g.m, 12), g.n, g.k + 8);
+}
+
+// A shallow product is slowest where its parts with rows of their own meet. So each thread takes some columns
+// of all parts instead: cut between tiles, these keep their bits. Tells how wide they are at least, or 0
+// where that doesn't pay. Each thread has to pack all of A, which takes long where A is transposed.
+idx width_across(const Product& g, const dgemm_prototype& plan, const GemmDescriptor& desc) {
+  const bool by_rows = plan.strategy == jorv_blas_dgemm_1d_row ||
+                       (plan.strategy == jorv_blas_dgemm_2d_bsrc && plan.columns == 1);
+  const bool wide_tiles = plan.descriptor && desc.kr != 4;
+  if (!by_rows || !wide_tiles || g.k > 32 || g.m > 1024 * plan.parts) return 0;
+  const idx unit = round_up(desc.nr, 8);
+  const bool packs_quickly = g.ta == NoTrans || g.k <= 4 || g.n >= 48 * plan.parts;
+  return packs_quickly && g.n >= 4 * unit ? unit : 0;
 }
 
 Product product_at(void* const* p) {
@@ -280,13 +302,19 @@ void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prot
   const Strategy& strategy = strategy_of(plan);
   const Strategies parts{product, desc, plan};
   const idx count = plan.parts;
-  // The kernels are quicker than most work, and parts with few rows write to the same cache lines.
-  const double pace = plan.strategy == jorv_blas_dgemm_1d_row && product.m < 32 * count ? 0.3 : 0.6;
-  const double saving = pace * work(product.m, product.n, product.k);
+  const double saving = saved_by_helpers(product, plan);
   if (strategy.part && are_thin(product, plan) && Pieces::suit(product.m, product.n)) {
     Pieces pieces(product.m, product.n);
     add_pieces(product, desc, plan, 0, 0, pieces);
     return pieces.multiply(count, saving, product);
+  }
+  if (const idx width = width_across(product, plan, desc)) {
+    const double multiplied = 0.3 * work(product.m, product.n, product.k);
+    return seamless(min(count, product.n / width), multiplied, [&](Team slice) {
+      const Span own = deal(product.n, slice, width);
+      for (idx rank = 0; rank < count; ++rank)
+        parts.multiply({parts.own({rank, count}).columns(own.from, own.n)});
+    });
   }
   if (strategy.part) return void(parallel(count, saving, [&](Team part) { strategy.part(parts, part); }));
   Helpers::gather(count, saving, [&](Helpers& helpers) {

@@ -13,10 +13,13 @@ namespace {
 INLINE bool is_thin(const GemmCall& g) {
   const idx few = min(g.m, g.n), many = max(g.m, g.n);
   if (few < 1 || many < 32) return false;
-  // Over fewer steps the tiles are as quick with four columns, or with some hundred rows. And with two lanes
-  // a vector, the passes of few_dots.hpp need 16 steps.
-  if (g.k < 16)
-    return Set::lanes > 2 && g.k > shallow_depth && (g.m < g.n ? few <= 4 : few <= 3 && many >= 512);
+  // Over fewer steps the tiles are as quick with four columns, or with some hundred rows. From four steps on
+  // their sums may have two chains, which shallow.hpp lacks. And with two lanes a vector, the passes of
+  // few_dots.hpp need 16 steps.
+  if (g.k < 16) {
+    if (g.m < g.n) return Set::lanes > 2 && g.k >= min(shallow_depth + 1, 4) && few <= 4;
+    return Set::lanes > 2 && g.k > shallow_depth && few <= 3 && many >= 512;
+  }
   if (few <= (Set::lanes == 2 ? 3 : 4)) return true;
   if (many * g.k < 1 << 18) return false;
   const Lines x = g.m > g.n ? rows_of_a(g) : columns_of_b(g);
