@@ -247,9 +247,9 @@ const Strategy& strategy_of(const dgemm_prototype& plan) {
   return *strategy;
 }
 
-// Whether the parts fill no tile, and forming them as one pays. Parts with rows of their own mix several sums
-// in each tile, which takes three times as long unless threads can share the depth; only parts with a few
-// rows take longer still. Over few steps all are as quick.
+// Whether the parts fill no tile, and forming them as one pays. Over few steps they are as quick. Parts with
+// rows of their own mix several sums in each tile: over a few hundred steps that takes three times as long as
+// the parts, unless these have hardly a row each.
 bool are_thin(const Product& g, const dgemm_prototype& plan) {
   const bool by_rows = plan.strategy == jorv_blas_dgemm_1d_row && g.k < 512;
   const idx lines = plan.strategy == jorv_blas_dgemm_1d_row ? g.m : g.n;
