@@ -18,7 +18,8 @@ inline void multiply_in_place(Side side, idx m, idx n, CMat w, DMat c, Work room
   const idx order = side == Left ? m : n, lines = side == Left ? n : m;
   if (order <= 0 || lines <= 0) return;
   const double work = double(lines) * double(order) * (double(order) + 2 * work_of_entry);
-  idx parts = max(parts_for(work), tall_parts(lines, order)),
+  const bool tall = lines > 64 * order && outgrows_one_core(lines, order);
+  idx parts = tall ? tall_parts(lines, order) : parts_for(work),
       at_once = max(16384 / order, max(1024 / parts, 128));
   at_once = min(at_once, round_up((lines + parts - 1) / parts, 8));
   idx ld = work_ld(side == Left ? order : at_once);
