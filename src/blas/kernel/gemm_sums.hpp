@@ -21,6 +21,14 @@ struct GemmSums {
   idx (*depth)(idx k);  // of a block
   // A product in which all are summed alike. It can be cut anywhere.
   void (*multiply)(const GemmCall& g, Sum sum);
+
+  // The same in cells of 12 x 4 sums, column by column. Some lines are packed in panels of twelve, or of four
+  // for the other side, with zeros in place of lines that are missing.
+  void (*pack)(idx lines, idx steps, CMat x, bool across, double factor, bool narrow, double* panels);
+  // The sums of up to 12 rows and of two or four columns go on. Those of a block begin with 0.
+  void (*add)(Sum sum, idx rows, idx columns, idx steps, const double* a, const double* b, double* sums);
 };
+
+constexpr idx cell_height = 12, cell_width = 4;
 
 }  // namespace blas

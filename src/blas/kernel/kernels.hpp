@@ -102,6 +102,8 @@ struct Gemm {
 };
 struct Level3 {
   LEVEL3_KERNELS(KERNEL_MEMBER)
+  // What xdsyr2k does with the product W = alpha op(A) op(B)' of a diagonal block: C := beta C + W + W'.
+  void (*add_both_halves)(Uplo uplo, idx n, CMat w, double beta, DMat c);
 };
 #undef KERNEL_MEMBER
 

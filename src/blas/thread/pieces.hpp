@@ -22,6 +22,7 @@ class Pieces {
   Pieces(idx m, idx n);
   // What xdgemm_par forms from element (i, j) on, counted from 0, or xdgemm over more than 128 steps.
   void add(const GemmCall& piece, idx i, idx j);
+  Sum sum_of(idx i, idx j) const { return Sum(marks_[i + j * m_]); }
 
   // The elements of C that lie in pieces.
   void multiply(idx parts, double saving, const GemmCall& g) { multiply(parts, saving, &g, 1, {}); }

@@ -2,6 +2,7 @@
 #include "blas/blas.hpp"
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/pieces.hpp"
+#include "blas/thread/relay.hpp"
 #include "blas/thread/settings.hpp"
 #include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
@@ -170,22 +171,38 @@ bool update_by_slices(Uplo uplo, Op trans, idx n, idx k, idx parts, double alpha
   return true;
 }
 
-// One square whose blocks of the depth are formed apart. A beta that rounds would be fused with the sum.
-bool square_by_depth(Uplo uplo, idx parts, const GemmCall& g) {
-  const idx n = g.n;
-  if (parts < 2 || g.k < 4096 || g.alpha == 0 || (g.beta != 0 && g.beta != 1) || !Pieces::suit(n, n))
-    return false;
-  const Scratch<double> square(n * n);
-  if (!square) return false;
-  GemmCall into = g;
-  into.beta = 0, into.c = {square.get(), n};
-  Pieces pieces(n, n);
-  pieces.add(into, 0, 0);
-  pieces.multiply(parts, work(n, n, g.k), {into});
-  for (idx j = 1; j <= n; ++j)
-    for (idx i = uplo == Upper ? 1 : j; i <= (uplo == Upper ? j : n); ++i)
-      g.c(i, j) = (g.beta == 0 ? 0 : g.c(i, j)) + into.c(i, j) + into.c(j, i);
-  return true;
+// Over a great many steps, with the bits that the cuts of dsyr2k give.
+bool updated_by_relay(Uplo uplo, idx parts, const GemmCall& first, const GemmCall& second) {
+  const idx n = first.n, k = first.k;
+  if (parts < 2 || first.alpha == 0 || !Pieces::suit(n, n)) return false;
+  // Measured: from where on this is the fastest way. Strips of a transposed A come close, for they form W
+  // once.
+  const bool pairs = n > 16 && syr2k_pairs(uplo, first.ta, n, k, parts), once = first.ta != NoTrans && !pairs;
+  if (k < (n <= 16 ? 1000 : n <= 32 ? (once ? 16000 : 4000) : once ? 64000 : 16000)) return false;
+  Relay relay(uplo, first, second);
+  if (n <= 16) {
+    relay.add_square({0, n});
+  } else if (pairs) {
+    for (idx j = 0; j < 2 * parts; ++j) {
+      const Span block = paired_block(uplo, n, 2 * parts, j);
+      const Span rows = uplo == Upper ? Span{0, block.from} : Span{block.end(), n - block.end()};
+      if (block.n > 0) relay.add_square(block);
+      relay.rectangles.add(first.rows(rows.from, rows.n).columns(block.from, block.n), rows.from, block.from);
+    }
+  } else {
+    const idx width = n / parts;
+    if (width == 0) return false;
+    GemmRound round;
+    for (idx i = 0; i < parts; ++i) relay.add_square(share(n, {i, parts}));
+    for (idx i = width; i < width * parts; i += width) {
+      const Span block{i - width, width}, rest{i, n - i};
+      const Span &rows = uplo == Upper ? block : rest, &columns = uplo == Upper ? rest : block;
+      const GemmCall g = first.rows(rows.from, rows.n).columns(columns.from, columns.n);
+      if (!round.make(g, parts)) return false;
+      round.add_to(relay.rectangles, g, rows.from, columns.from);
+    }
+  }
+  return relay.run(parts, work(n, n, k) / 2);
 }
 
 }  // namespace
@@ -234,7 +251,8 @@ void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, dou
   const GemmCall first{trans, other(trans), n, n, k, alpha, a, b, beta, c},
       second{trans, other(trans), n, n, k, alpha, b, a, 1, c};
   const idx parts = k == 0 ? 1 : allowed_threads();
-  if (parts <= 1 || n <= 16) return square_by_depth(uplo, parts, first) ? void() : square({0, n});
+  if (updated_by_relay(uplo, min(parts, Helpers::Most), first, second)) return;
+  if (parts <= 1 || n <= 16) return square({0, n});
   if (syr2k_pairs(uplo, trans, n, k, parts)) return paired(uplo, n, k, parts, square, rectangle);
   if (!strips_as_one(uplo, n, k, parts, first, second, square)) strips(uplo, n, k, parts, square, rectangle);
 }

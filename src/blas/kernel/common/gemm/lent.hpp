@@ -3,6 +3,7 @@
 
 #include "blas/kernel/common/gemm/areas.hpp"
 #include "blas/kernel/common/gemm/blocked.hpp"
+#include "blas/kernel/common/gemm/cells.hpp"
 #include "blas/kernel/common/gemm/extended.hpp"
 #include "blas/kernel/common/gemm/lent_names.hpp"
 #include "blas/kernel/common/gemm/variants.hpp"
@@ -201,7 +202,7 @@ struct LentProduct {
     if (!multiply_all(as_blocks(g), depth)) without_packing(g);
   }
   // Without fused sums a thin piece has orders that follow its shape.
-  static constexpr blas::GemmSums alike{mark_sums, Facts::depth, multiply_alike};
+  static constexpr blas::GemmSums alike{mark_sums, Facts::depth, multiply_alike, pack_cells, add_to_cell};
   static constexpr const blas::GemmSums* sums = []() -> const blas::GemmSums* {
     if constexpr (Set::fused) return &alike;
     else return nullptr;
