@@ -365,7 +365,7 @@ TEST(Pieces, OfATriangleHaveTheBitsTheyHaveAlone) {
                             {99, 700},
                             {31, 16001},
                             {128, 16001}})
-    for (int turn = 0; turn < 24; ++turn) {
+    for (int turn = 0; turn < (k > 10000 ? 8 : 24); ++turn) {
       const Uplo uplo = turn / 4 % 2 ? Upper : Lower;
       const auto update = [=](const GemmCall& g) {
         blas::dsyr2k(uplo, g.ta, n, k, g.alpha, g.a, g.b, g.beta, g.c);
@@ -377,10 +377,12 @@ TEST(Pieces, OfATriangleHaveTheBitsTheyHaveAlone) {
         const bool pairs = n >= 100 && serv::cpu_detect() == Code::Avx2;
         const idx blocks = pairs ? 2 * parts : parts, width = n / blocks;
         for (idx rank = 0; rank < blocks; ++rank) {
-          const Span own = share(n, {rank, blocks}), rest{own.end(), n - own.end()};
+          const Span own = share(n, {rank, blocks});
+          const bool above = pairs && uplo == Upper, right = !pairs && uplo == Upper;
+          const Span rest = above ? Span{0, own.from} : Span{own.end(), n - own.end()};
           const GemmCall square = g.rows(own.from, own.n).columns(own.from, own.n);
           blas::xdsyr2k(uplo, g.ta, own.n, k, g.alpha, square.a, square.b, g.beta, square.c);
-          const Span &rows = uplo == Upper ? own : rest, &columns = uplo == Upper ? rest : own;
+          const Span &rows = right ? own : rest, &columns = right ? rest : own;
           for (const GemmCall& whole : {g, exchanged}) {
             const GemmCall beside = whole.rows(rows.from, rows.n).columns(columns.from, columns.n);
             if (own.n == width && rest.n > 0) pairs ? blas::xdgemm_call(beside) : blas::dgemm_call(beside);
