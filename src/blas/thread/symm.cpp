@@ -60,7 +60,8 @@ void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, dou
     const Span mixed = in_bands ? own : Span{0, order}, others = in_bands ? Span{0, free} : own;
     const auto multiply = [&](DMat result) { product.band(mixed, others, beta, result); };
     const DMat result = product.part(c, mixed, others);
-    by_rows&& own.n < m ? on_own_rows(own.n, n, result, multiply) : multiply(result);
+    const bool some_rows = by_rows && own.n < m;
+    some_rows ? on_own_rows(own.n, n, result, multiply) : multiply(result);
   });
 }
 
