@@ -176,8 +176,9 @@ bool updated_by_relay(Uplo uplo, idx parts, const GemmCall& first, const GemmCal
   const idx n = first.n, k = first.k;
   if (parts < 2 || first.alpha == 0 || !Pieces::suit(n, n)) return false;
   // Measured: from where on this is the fastest way. Strips of a transposed A come close, for they form W
-  // once.
+  // once, and are 15 % faster in a small lower triangle.
   const bool pairs = n > 16 && syr2k_pairs(uplo, first.ta, n, k, parts), once = first.ta != NoTrans && !pairs;
+  if (once && uplo == Lower && n > 16 && n < 24) return false;
   if (k < (n <= 16 ? 1000 : n <= 32 ? (once ? 16000 : 4000) : once ? 64000 : 16000)) return false;
   Relay relay(uplo, first, second);
   if (n <= 16) {
