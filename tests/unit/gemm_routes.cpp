@@ -363,6 +363,13 @@ TEST(Pieces, OfATriangleHaveTheBitsTheyHaveAlone) {
                             {50, 2500},
                             {63, 400},
                             {99, 700},
+                            {24, 43},
+                            {41, 100},
+                            {79, 60},
+                            {104, 1},
+                            {130, 17},
+                            {250, 25},
+                            {301, 3},
                             {31, 16001},
                             {128, 16001}})
     for (int turn = 0; turn < (k > 10000 ? 8 : 24); ++turn) {
@@ -374,7 +381,7 @@ TEST(Pieces, OfATriangleHaveTheBitsTheyHaveAlone) {
         GemmCall exchanged = g;
         exchanged.a = g.b, exchanged.b = g.a, exchanged.beta = 1;
         // Two blocks for each part, and no further cuts.
-        const bool pairs = n >= 100 && serv::cpu_detect() == Code::Avx2;
+        const bool pairs = n >= 100 && k >= 100 && serv::cpu_detect() == Code::Avx2;
         const idx blocks = pairs ? 2 * parts : parts, width = n / blocks;
         for (idx rank = 0; rank < blocks; ++rank) {
           const Span own = share(n, {rank, blocks});

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "base/team.hpp"
 #include "blas/kernel/gemm_region.hpp"
 
 namespace blas {
@@ -30,5 +31,22 @@ struct GemmSums {
 };
 
 constexpr idx cell_height = 12, cell_width = 4;
+
+// An update of rank 2k beside its diagonal blocks, which both of its products can go over in one pass.
+struct BothProducts {
+  Uplo uplo;
+  Op trans;
+  idx k;
+  double alpha, beta;
+  CMat a, b, scaled_a, scaled_b;  // copies, the latter two times alpha
+  DMat c;
+};
+struct BothSums {
+  idx (*room)(idx lines);  // from one step of a copy to the next
+  void (*copy)(idx lines, idx k, CMat x, Op op, double factor, DMat to);
+  // Updates the `own` lines of the rest where they cross the block, with the bits of two products whose
+  // pieces are even shares of the rest. False, also for no lines: this set sums such pieces in other ways.
+  bool (*add)(const BothProducts& u, Span block, Span rest, idx pieces, Span own);
+};
 
 }  // namespace blas

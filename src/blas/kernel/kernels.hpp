@@ -85,6 +85,7 @@
 namespace blas {
 
 struct GemmSums;
+struct BothSums;
 
 #define KERNEL_MEMBER(name, slots, result, ...) result (*name)(__VA_ARGS__);
 struct Level1 {
@@ -99,6 +100,7 @@ struct Gemm {
   void (*xdgemm_call)(const GemmCall& g);  // xdgemm, for those who have its arguments together
   void (*dgemm_pst)(GEMM_ARGUMENTS);       // unblocked; for the set's other kernels, so it is not dispatched
   const GemmSums* sums;                    // or null
+  const BothSums* both;                    // or null
 };
 struct Level3 {
   LEVEL3_KERNELS(KERNEL_MEMBER)

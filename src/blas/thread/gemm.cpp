@@ -115,7 +115,8 @@ INLINE void product_on_host(const GemmCall& g) {
 }  // namespace
 
 bool GemmRound::make(const GemmCall& g, idx parts) {
-  if (can_offload && g.m > rows_never_offloaded.load(std::memory_order_relaxed)) return false;
+  if (can_offload && g.m > rows_never_offloaded.load(std::memory_order_relaxed) && may_be_offloaded(g))
+    return false;
   if (g.m <= 1 || g.n <= 1 || g.k == 0 || g.alpha == 0 || serv::reproducible()) return false;
   const GemmClass type = gemm_cpu_class();
   desc = {}, plan = {};

@@ -15,7 +15,8 @@ inline constexpr bool can_offload = sizeof(idx) == 8;
 // All that a small product pays for offload. 0 until the first product has read the thresholds.
 inline constinit std::atomic<idx> rows_never_offloaded = 0;
 
-// With the size test, which JORV_ORQ_THRESHOLDS_DGEMM may change.
+// The size test, which JORV_ORQ_THRESHOLDS_DGEMM may change, and whether there may be cards at all.
+bool may_be_offloaded(const GemmCall& g);
 bool offloaded(const GemmCall& g);
 
 // How a card works through its columns of C.

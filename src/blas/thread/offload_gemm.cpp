@@ -113,8 +113,7 @@ OffloadPlan offload_plan(const GemmCall& g) {
   return true;
 }
 
-bool offloaded(const GemmCall& g) {
-  return is_large(g) && offload::may_be_on() && g.alpha != 0 && offload_dgemm(g, offload_plan(g));
-}
+bool may_be_offloaded(const GemmCall& g) { return is_large(g) && offload::may_be_on() && g.alpha != 0; }
+bool offloaded(const GemmCall& g) { return may_be_offloaded(g) && offload_dgemm(g, offload_plan(g)); }
 
 }  // namespace blas

@@ -1,5 +1,6 @@
 // Symmetric updates of rank k and 2k on all cores. Their cuts are promised, and when each is taken.
 #include "blas/blas.hpp"
+#include "blas/kernel/gemm_sums.hpp"
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/pieces.hpp"
 #include "blas/thread/relay.hpp"
@@ -88,6 +89,73 @@ bool strips_as_one(Uplo uplo, idx n, idx k, idx parts, const GemmCall& first, co
     round.add_to(pieces, g, rows.from, columns.from);
   }
   pieces.update(parts, work(n, n, k) / 2, first, second, width, [&](Team part) { square(share(n, part)); });
+  return true;
+}
+
+// As strips() for a short depth, where most of the time goes into C: the set forms both products of a
+// rectangle in one pass, and its lines can be cut anywhere.
+template <class Square>
+bool strips_in_one_pass(Uplo uplo, idx n, idx k, idx parts, const GemmCall& first, const GemmCall& second,
+                        Square square) {
+  constexpr idx most = 32, most_steps = 128, most_copied = 1 << 13, few_steps = 16;
+  const BothSums* const both = kernel_table<Gemm>().both;
+  const idx width = n / parts;
+  if (!both || width < 2 || parts > most || first.alpha == 0 || k > most_steps ||
+      (k > few_steps && n * k > most_copied))
+    return false;
+
+  BothProducts update{uplo, first.ta, k, first.alpha, first.beta, {}, {}, {}, {}, first.c};
+  struct Strip {
+    Span block, rest;
+    idx pieces;  // 0: as dgemm does it
+  } strips[most];
+  const auto product = [&](const Strip& s, const GemmCall& g) {
+    const Span &rows = uplo == Upper ? s.block : s.rest, &columns = uplo == Upper ? s.rest : s.block;
+    return g.rows(rows.from, rows.n).columns(columns.from, columns.n);
+  };
+  idx lines = 0;
+  for (idx i = 0; i < parts - 1; ++i) {
+    Strip& s = strips[i] = {{i * width, width}, {(i + 1) * width, n - (i + 1) * width}, 1};
+    GemmRound round;
+    if (!round.make(product(s, first), parts)) return false;
+    if (round.plan.strategy)
+      s.pieces = round.plan.strategy == (uplo == Upper ? jorv_blas_dgemm_1d_col : jorv_blas_dgemm_1d_row)
+                     ? parts
+                     : 0;
+    if (s.pieces > 0 && !both->add(update, s.block, s.rest, s.pieces, {})) s.pieces = 0;
+    if (s.pieces == 0 && (i == 0 || (round.plan.strategy && i < parts - 2))) return false;
+    lines += s.rest.n;
+  }
+
+  const idx room = both->room(n), size = room * k, copies = first.alpha == 1 ? 2 : 4;
+  // Each thread has copies of its own: what another one has just written comes slowly.
+  const Scratch<double> area(parts * copies * size);
+  if (!area) return false;
+  seamless(parts, work(n, n, k) / 2, [&](Team part) {
+    BothProducts own_update = update;
+    CMat* const copied[]{&own_update.a, &own_update.b, &own_update.scaled_a, &own_update.scaled_b};
+    for (idx i = 0; i < copies; ++i) {
+      const DMat to{area.get() + (part.rank * copies + i) * size, room};
+      both->copy(n, k, i % 2 ? first.b : first.a, first.ta, i < 2 ? 1 : first.alpha, to);
+      *copied[i] = to;
+      if (copies == 2) *copied[i + 2] = to;
+    }
+    for (idx i = part.rank; i < parts; i += part.size) square(share(n, {i, parts}));
+    // The strips one behind the other, and an even share of their lines.
+    const Span own = share(lines, part, 24);
+    idx before = 0;
+    for (idx i = 0; i < parts - 1; before += strips[i++].rest.n) {
+      const Strip& s = strips[i];
+      const idx from = max(own.from - before, 0), end = min(own.end() - before, s.rest.n);
+      if (s.pieces > 0 && from < end)
+        both->add(own_update, s.block, s.rest, s.pieces, {s.rest.from + from, end - from});
+      if (s.pieces > 0 || i % part.size != part.rank) continue;
+      GemmRound round;
+      round.make(product(s, first), parts);
+      for (const GemmCall& g : {first, second})
+        for (idx j = 0; j < parts; ++j) round.run(product(s, g), {j, parts});
+    }
+  });
   return true;
 }
 
@@ -255,6 +323,7 @@ void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, dou
   if (updated_by_relay(uplo, min(parts, Helpers::Most), first, second)) return;
   if (parts <= 1 || n <= 16) return square({0, n});
   if (syr2k_pairs(uplo, trans, n, k, parts)) return paired(uplo, n, k, parts, square, rectangle);
+  if (strips_in_one_pass(uplo, n, k, parts, first, second, square)) return;
   if (!strips_as_one(uplo, n, k, parts, first, second, square)) strips(uplo, n, k, parts, square, rectangle);
 }
 

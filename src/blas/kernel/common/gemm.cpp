@@ -8,7 +8,8 @@ constinit const blas::Gemm blas::SET::gemm {
 #define ENTRY(name, ...) .name = Product::name,
   GEMM_KERNELS(ENTRY)
   GEMM_DESCRIPTOR_KERNELS(ENTRY)
-  .xdgemm_call = Product::xdgemm_call, .dgemm_pst = with_arguments<Product::dgemm_pst>, .sums = Product::sums
+  .xdgemm_call = Product::xdgemm_call, .dgemm_pst = with_arguments<Product::dgemm_pst>, .sums = Product::sums,
+  .both = Product::both
 };
 
 #define NAMED(name, count, ...) NAME(name, count, Product::name)

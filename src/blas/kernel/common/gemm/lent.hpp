@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blas/kernel/common/gemm/areas.hpp"
+#include "blas/kernel/common/gemm/beside.hpp"
 #include "blas/kernel/common/gemm/blocked.hpp"
 #include "blas/kernel/common/gemm/cells.hpp"
 #include "blas/kernel/common/gemm/extended.hpp"
@@ -206,6 +207,11 @@ struct LentProduct {
   static constexpr const blas::GemmSums* sums = []() -> const blas::GemmSums* {
     if constexpr (Set::fused) return &alike;
     else return nullptr;
+  }();
+
+  static constexpr const blas::BothSums* both = []() -> const blas::BothSums* {
+    if constexpr (own_kernel<Facts>) return nullptr;
+    else return &both_sums<Facts>;
   }();
 
   static int xdgemm_par(GEMM_ARGUMENTS, int version, GemmDescriptor& desc) {

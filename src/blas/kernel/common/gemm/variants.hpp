@@ -76,6 +76,7 @@ struct OwnProduct : BdzProduct, BrcBlocks {
 struct NoDescriptor {
   static constexpr auto dgemm_pst = &unblocked_brc;
   static constexpr const blas::GemmSums* sums = nullptr;
+  static constexpr const blas::BothSums* both = nullptr;
   static int dgemm_api_support() { return 0; }
   static void dgemm_zero_desc(GemmDescriptor&) {}
   static void dgemm_get_optimal_kernel(GemmDescriptor&) {}
