@@ -100,7 +100,9 @@ bool strips_in_one_pass(Uplo uplo, idx n, idx k, idx parts, const GemmCall& firs
   constexpr idx most = 32, most_steps = 128, most_copied = 1 << 13, few_steps = 16;
   const BothSums* const both = kernel_table<Gemm>().both;
   const idx width = n / parts;
-  if (!both || width < 2 || parts > most || first.alpha == 0 || k > most_steps ||
+  // Measured: blocks of four to seven lines fill a tile badly, and fewer are worth it only as rows of C.
+  const bool narrow = width < 4 && uplo == Upper && first.ta == NoTrans;
+  if (!both || width < 2 || (width < 8 && !narrow) || parts > most || first.alpha == 0 || k > most_steps ||
       (k > few_steps && n * k > most_copied))
     return false;
 
