@@ -14,6 +14,7 @@
 #include "serv/kernel/jorv_memory.hpp"
 #include "serv/services.hpp"
 #include "support/data.hpp"
+#include "support/placed.hpp"
 #include "support/plain.hpp"
 #include "support/processors.hpp"
 #include "support/sets.hpp"
@@ -301,24 +302,25 @@ TEST_P(Threads, EveryTeamGivesTheSameResult) {
 // Some kernels sum as the columns are aligned, and whether rows are copied depends on who comes.
 TEST(Threads, RowsOfTheirOwnLieLikeTheOriginalAndReturnToIt) {
   constexpr idx rows = 50, columns = 7;
-  for (const idx ld : {rows, rows + 3}) {
+  for (const auto& [ld, at] : {std::pair{rows, 0}, {rows + 3, 8}, {rows, off_grid}}) {
     const std::vector<double> before = integers(ld * columns);
-    std::vector<double> after = before, expected = before;
+    const Placed after(before, at);
+    std::vector<double> expected = before;
     for (idx j = 0; j < columns; ++j)
       for (idx i = 0; i < rows; ++i) expected[i + j * ld] += double(i);
     std::atomic<int> moved = 0;
     parallel(2, 1e15, [&](Team part) {
       const Span own = part.rank == 0 ? Span{0, 21} : Span{21, rows - 21};
-      const DMat original{after.data() + own.from, ld};
+      const DMat original{after.p + own.from, ld};
       blas::on_own_rows(own.n, columns, original, [&](DMat x) {
         for (idx j = 1; j <= columns; ++j) {
-          moved += (&x(1, j) - &original(1, j)) % 8 != 0;
+          moved += phase(&x(1, j), 64) != phase(&original(1, j), 64);
           for (idx i = 1; i <= own.n; ++i) x(i, j) += double(own.from + i - 1);
         }
       });
     });
     EXPECT_EQ(moved, 0) << "columns are aligned in another way, ld " << ld;
-    EXPECT_EQ(after, expected) << "ld " << ld;
+    EXPECT_EQ(after.values(), expected) << "ld " << ld;
   }
 }
 

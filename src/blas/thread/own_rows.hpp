@@ -15,12 +15,13 @@ namespace blas {
 template <class F>
 void on_own_rows(idx m, idx n, DMat x, F f) {
   constexpr idx most = 512, cached = 1 << 17;  // rows, of which few lines are shared; elements
-  constexpr idx line = 8;
+  constexpr idx line = 8, bytes = line * sizeof(double);
   if (m > most || m * n > cached || omp_get_num_threads() == 1) return f(x);
   const idx ld = m + (x.ld - m) % line;
-  const Scratch<double> area(line + ld * n, 64);
+  const Scratch<double> area(line + ld * n, bytes);
   if (!area) return f(x);
-  const DMat own{area.get() + reinterpret_cast<std::uintptr_t>(x.p) / sizeof(double) % line, ld};
+  char* const start = reinterpret_cast<char*>(area.get()) + reinterpret_cast<std::uintptr_t>(x.p) % bytes;
+  const DMat own{reinterpret_cast<double*>(start), ld};
   const auto copy = [=](DMat from, DMat to) {
     for (idx j = 1; j <= n; ++j) __builtin_memcpy(&to(1, j), &from(1, j), m * sizeof(double));
   };
