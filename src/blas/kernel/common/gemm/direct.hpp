@@ -5,6 +5,7 @@
 #pragma once
 
 #include "blas/kernel/common/gemm/blocked.hpp"
+#include "blas/kernel/common/gemm/few_by_few.hpp"
 #include "blas/kernel/common/gemm/unblocked.hpp"
 
 namespace {
@@ -26,6 +27,7 @@ struct DirectProduct {
   static constexpr idx one_block = 32;  // a depth up to this is never cut
 
   [[gnu::noinline]] static void on_stack(const BlockedCall& g) {
+    if (FewByFew::suits(g)) return FewByFew::multiply(g);
     constexpr idx room = 6144;
     alignas(64) double work[room];
     Blocks block = Blocked::blocks_for(g, g.k);

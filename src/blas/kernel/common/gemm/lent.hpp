@@ -6,6 +6,7 @@
 #include "blas/kernel/common/gemm/blocked.hpp"
 #include "blas/kernel/common/gemm/cells.hpp"
 #include "blas/kernel/common/gemm/extended.hpp"
+#include "blas/kernel/common/gemm/few_by_few.hpp"
 #include "blas/kernel/common/gemm/lent_names.hpp"
 #include "blas/kernel/common/gemm/variants.hpp"
 #include "blas/kernel/common/names.hpp"
@@ -109,6 +110,8 @@ struct LentProduct {
         memory = memory && multiply_all(as_blocks(part), depth);
         if (!memory) without_packing(part);
       };
+      if constexpr (Facts::chains({1}, Facts::Columns::widest).count == 2)
+        if (FewInBlocks<Facts>::suits(g, depth)) return FewInBlocks<Facts>::multiply(as_blocks(g), depth);
       const GemmCall left = stream_tiles<Facts>(g, depth);
       if (left.m == 0) return;
       const idx own = Facts::own_columns(left);

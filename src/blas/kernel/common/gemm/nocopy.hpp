@@ -111,7 +111,14 @@ void six_by_six(const GemmCall& g, Put put) {
     });
 }
 
-INLINE void multiply_in_place(const GemmCall& g) {
+// A row whose elements lie side by side is as good as a column.
+INLINE bool is_column(const GemmCall& g) {
+  return g.m == 1 && g.k == 1 && g.c.ld == 1 && (g.tb != NoTrans || g.b.ld == 1);
+}
+
+void multiply_in_place(const GemmCall& g) {
+  if (is_column(g) && g.n > 1)
+    return multiply_in_place({NoTrans, NoTrans, g.n, 1, 1, g.alpha, {g.b.p, g.n}, g.a, g.beta, {g.c.p, g.n}});
   const auto with = [&](auto put) INLINED {
     if (g.ta == NoTrans && g.tb == NoTrans && g.m == 6 && g.k == 6) six_by_six(g, put);
     else if (g.ta == NoTrans) rows_in_lanes(g, put);
