@@ -259,18 +259,20 @@ bool are_thin(const Product& g, const dgemm_prototype& plan) {
 // Fitted to a thousand shapes. Tiles with few rows or steps take longer than their multiplications, and where
 // parts with rows of their own meet, two threads write to each line of the cache.
 double saved_by_helpers(const Product& g, const dgemm_prototype& plan) {
-  if (plan.strategy == jorv_blas_dgemm_1d_row) return 0.6 * work(g.m, g.n, g.k) - 1500 * double(g.n);
+  if (plan.strategy == jorv_blas_dgemm_1d_row) return 0.6 * work(g.m, g.n, g.k + 2) - 1800 * double(g.n);
   return 0.3 * work(max<idx>(g.m, 12), g.n, g.k + 8);
 }
 
 // A shallow product is slowest where its parts with rows of their own meet. So each thread takes some columns
 // of all parts instead: cut between tiles, these keep their bits. Tells how wide they are at least, or 0
-// where that doesn't pay. Each thread has to pack all of A, which takes long where A is transposed.
+// where that doesn't pay: each thread has to pack all of A, and to begin all of its rows anew. That takes
+// longer than sharing lines of the cache where A has many rows, or is transposed.
 idx width_across(const Product& g, const dgemm_prototype& plan, const GemmDescriptor& desc) {
   const bool by_rows = plan.strategy == jorv_blas_dgemm_1d_row ||
                        (plan.strategy == jorv_blas_dgemm_2d_bsrc && plan.columns == 1);
   const bool wide_tiles = plan.descriptor && desc.kr != 4;
   if (!by_rows || !wide_tiles || g.k > 32 || g.m > 1024 * plan.parts) return 0;
+  if (work(g.m, g.k + 16) > 60 * work(g.n, plan.parts)) return 0;
   const idx unit = round_up(desc.nr, 8);
   const bool packs_quickly = g.ta == NoTrans || g.k <= 4 || g.n >= 48 * plan.parts;
   return packs_quickly && g.n >= 4 * unit ? unit : 0;
@@ -309,8 +311,9 @@ void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prot
     return pieces.multiply(count, saving, product);
   }
   if (const idx width = width_across(product, plan, desc)) {
-    const double multiplied = 0.3 * work(product.m, product.n, product.k);
-    return seamless(min(count, product.n / width), multiplied, [&](Team slice) {
+    // To go over C takes as long as two more steps.
+    const double saved = 0.3 * work(product.m, product.n, product.k + 2) - 3e4;
+    return seamless(min(count, product.n / width), saved, [&](Team slice) {
       const Span own = deal(product.n, slice, width);
       for (idx rank = 0; rank < count; ++rank)
         parts.multiply({parts.own({rank, count}).columns(own.from, own.n)});
