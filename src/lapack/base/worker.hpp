@@ -70,10 +70,10 @@ inline idx row_parts(idx m, idx most, idx least_rows = 512) {
 }
 // All steps of a driver ask here about a matrix with few columns. What another core has in its caches comes
 // slowly: a QR factorization takes twice as long after a norm that was cut otherwise. Two or three parts gain
-// too little, and so do all for one or two columns, unless these come from memory.
+// too little, and so do all for a single column, unless that comes from memory.
 inline idx tall_parts(idx m, idx n, idx most = serv::get_max_threads()) {
   const idx parts = row_parts(m, most);
-  const bool pays = n > 2 ? outgrows_one_core(m, n) : double(m) * double(n) > 4e6;
+  const bool pays = n > 1 ? outgrows_one_core(m, n) : double(m) * double(n) > 4e6;
   return pays && parts >= min(most, 4) ? parts : 1;
 }
 

@@ -311,7 +311,13 @@ Info dgeqp3(idx m, idx n, DMat a, Array<idx> jpvt, DArray tau, DArray work, idx 
     if (blocks) used = max(used, 2 * free + (free + 1) * nb);
     // Where the matrix comes from memory for every column anyway, a copy gains nothing.
     const Uncrowded roomy(k - fixed > 16 && double(m) * double(n) < 2e6 ? m : 0, n, a);
-    pivoted_steps(m, n, fixed, a, jpvt, tau, work, lwork, blocks ? crossover : k);
+    if (free > 1) {
+      pivoted_steps(m, n, fixed, a, jpvt, tau, work, lwork, blocks ? crossover : k);
+    } else {  // which leaves no choice
+      const idx rows = m - fixed;
+      factor_panel(rows, 1, a.from(n, n), tau.from(n), {work.p, 1},
+                   panel_parts(rows, 1, serv::get_max_threads()));
+    }
   }
   return with_best(work, used);
 }

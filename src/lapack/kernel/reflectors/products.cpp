@@ -79,7 +79,7 @@ Sharing::Sharing(idx most_parts, idx order, idx lines, idx k)
   // Each part needs 16 lines, for products that are not too thin.
   const idx paid = parts_for(work, most_parts), by_lines = min(paid, lines / 16);
   const idx by_positions =
-      paid > 1 && k > 2 ? row_parts(order, most_parts) : tall_parts(order, k, most_parts);
+      paid > 1 && k > 1 ? row_parts(order, most_parts) : tall_parts(order, k, most_parts);
   as_crew = by_positions > 1 && by_positions >= by_lines && lines < 48 * by_positions;
   parts = max(1, as_crew ? by_positions : by_lines);
 }

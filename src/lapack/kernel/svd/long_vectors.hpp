@@ -31,9 +31,10 @@ class LongVectors {
   void multiply(CMat w, DMat c, Work room) const {
     const auto [m, n, tall, k, l] = shape_;
     const CMat x = memory_ ? inner_factor(w) : w;
+    const idx parts = memory_ ? tall_parts(l, k) : 1;
     if (c.p == q_.p) multiply_in_place(tall ? Right : Left, m, n, x, c, room);
-    else if (memory_)
-      parallel(tall_parts(l, k), double(l) * double(k) * double(k), [&](Team part) {
+    else if (parts > 1)
+      parallel(parts, double(l) * double(k) * double(k), [&](Team part) {
         const Span own = deal(l, part, 8);
         if (tall)
           blas::xdgemm(NoTrans, NoTrans, own.n, n, k, 1, q_.from(own.from + 1, 1), x, 0,
@@ -42,9 +43,7 @@ class LongVectors {
           blas::xdgemm(NoTrans, NoTrans, m, own.n, k, 1, x, q_.from(1, own.from + 1), 0,
                        c.from(1, own.from + 1));
       });
-    else
-      Worker{.eager = outgrows_one_core(m, n)}.gemm(NoTrans, NoTrans, m, n, k, 1, tall ? q_ : x,
-                                                    tall ? x : q_, 0, c);
+    else Worker{}.gemm(NoTrans, NoTrans, m, n, k, 1, tall ? q_ : x, tall ? x : q_, 0, c);
     for (idx j = 1; j <= k && memory_; ++j) blas::xdaxpy(k, 1, w.down(1, j), c.down(1, j));
   }
 
