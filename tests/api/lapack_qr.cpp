@@ -86,6 +86,7 @@ TEST(Factorizations, EveryRouteGivesTheSameFactors) {
                             {33, 33},
                             {130, 65},
                             {135, 1400},
+                            {15, 60000},
                             {3000, 60},
                             {300, 300}}) {
     const Matrix a = random(m, n);

@@ -70,6 +70,9 @@ Route route_for(Shape s, idx most_parts) {
   const bool queued = s.form.forward && s.form.columnwise;
   if (parts == 1 || work < (queued ? 2.5e7 : 1e8)) return {min(block_width(s.lines), k), 1, false};
   const idx nb = std::clamp<idx>(round_up(s.lines / (5 * max(parts, 8)), 8), 16, 128);
+  // With a single panel to factor there is nothing to look ahead to. In thousands of tasks as narrow as that
+  // panel, 15 x 100,000 takes a thousand times as long.
+  if (k <= nb) return {min(block_width(s.lines), k), parts, false};
   return {min(nb, k), std::clamp<idx>(s.lines / 32, 1, parts), s.lines >= 64};
 }
 
