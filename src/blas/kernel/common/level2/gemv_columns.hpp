@@ -33,15 +33,19 @@ INLINE idx add_groups(idx m, idx j, idx n, double alpha, CMat a, CVec x, Run<dou
     if (m == 2) return add_to_few_rows<Rest, K, 1, 2>(j, n, alpha, a, x, y);
     if (m == 1) return add_to_few_rows<Rest, K, 1, 1>(j, n, alpha, a, x, y);
   }
-  const idx whole = round_down(m, Block), next = next_column<K>(m, n, a.ld);
+  const idx whole = round_down(m, Block);
+  idx next = next_column<K>(m, n, a.ld);
   // A few rows of many columns, as a thread has them of a wide matrix, may have no step of a whole line. So
   // all of a column is asked for, some hundred lines ahead.
   const idx lines = m / 8 + 1, later = next > 0 && lines <= 3 && a.ld > 2 * m ? round_up(96 / lines, K) : 0;
+  if (later > 0) next = 0;
   for (; j + K <= n + 1; j += K) {
-    SINGLY for (int k = 0; later > 0 && k < K; ++k) {
-      const double* const wanted = &a(1, j + k + later);
-      for (idx i = 0; i < m; i += 8) __builtin_prefetch(wanted + i);
-      __builtin_prefetch(wanted + m - 1);
+    if (later > 0) {
+      SINGLY for (int k = 0; k < K; ++k) {
+        const double* const wanted = &a(1, j + k + later);
+        for (idx i = 0; i < m; i += 8) __builtin_prefetch(wanted + i);
+        __builtin_prefetch(wanted + m - 1);
+      }
     }
     Run<const double> column[K];
     double t[K];
@@ -49,7 +53,7 @@ INLINE idx add_groups(idx m, idx j, idx n, double alpha, CMat a, CVec x, Run<dou
     for (int k = 0; k < K; ++k) t[k] = alpha * x(j + k);
     const bool alike = a.ld % min(Set::lanes, 4) == 0;  // else no row aligns all columns
     each_aligned<step_rows>(whole, alike ? column[0].p : y.p, [&]<int W>(Width<W>, idx i) INLINED {
-      fetch_lines<W>(i, m, column, later > 0 ? 0 : next);
+      fetch_lines<W>(i, m, column, next);
       constexpr int w = min(W, Set::lanes);
       UNROLLED for (int r = 0; r < W; r += w) update_rows<Update, w>(i + r, column, t, y);
     });
