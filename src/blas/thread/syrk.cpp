@@ -100,9 +100,9 @@ bool strips_in_one_pass(Uplo uplo, idx n, idx k, idx parts, const GemmCall& firs
   constexpr idx most = 32, most_steps = 128, most_copied = 1 << 13, few_steps = 16;
   const BothSums* const both = kernel_table<Gemm>().both;
   const idx width = n / parts;
-  // Measured: blocks of four to seven lines fill a tile badly, and fewer are worth it only as rows of C.
+  // Measured: blocks of four to eleven lines fill tiles badly, and fewer are worth it only as rows of C.
   const bool narrow = width < 4 && uplo == Upper && first.ta == NoTrans;
-  if (!both || width < 2 || (width < 8 && !narrow) || parts > most || first.alpha == 0 || k > most_steps ||
+  if (!both || width < 2 || (width < 12 && !narrow) || parts > most || first.alpha == 0 || k > most_steps ||
       (k > few_steps && n * k > most_copied))
     return false;
 
@@ -133,7 +133,9 @@ bool strips_in_one_pass(Uplo uplo, idx n, idx k, idx parts, const GemmCall& firs
   // Each thread has copies of its own: what another one has just written comes slowly.
   const Scratch<double> area(parts * copies * size);
   if (!area) return false;
-  seamless(parts, work(n, n, k) / 2, [&](Team part) {
+  // Each thread copies all lines first.
+  constexpr double work_of_copies = 6e4;
+  seamless(parts, work(n, n, k) / 2 - work_of_copies, [&](Team part) {
     BothProducts own_update = update;
     CMat* const copied[]{&own_update.a, &own_update.b, &own_update.scaled_a, &own_update.scaled_b};
     for (idx i = 0; i < copies; ++i) {
