@@ -251,7 +251,8 @@ bool updated_by_relay(Uplo uplo, idx parts, const GemmCall& first, const GemmCal
   // once, and are 15 % faster in a small lower triangle.
   const bool pairs = n > 16 && syr2k_pairs(uplo, first.ta, n, k, parts), once = first.ta != NoTrans && !pairs;
   if (once && uplo == Lower && n > 16 && n < 24) return false;
-  if (k < (n <= 16 ? 1000 : n <= 32 ? (once ? 16000 : 4000) : once ? 64000 : 16000)) return false;
+  if (n <= 16 && work(n, n, k) < 4e5) return false;
+  if (n > 16 && k < (n <= 32 ? (once ? 16000 : 4000) : once ? 64000 : 16000)) return false;
   Relay relay(uplo, first, second);
   if (n <= 16) {
     relay.add_square({0, n});
