@@ -40,7 +40,8 @@ class Pieces {
 
  private:
   // The result in cells of about a register tile, by which threads share it.
-  static constexpr idx height = 12, width = 4, most = 1 << 14, most_lines = 256, most_cells = 512;
+  static constexpr idx height = cell_height, width = cell_width, most = 1 << 14, most_lines = 256,
+                       most_cells = 512;
   static constexpr idx deep = 2048;  // steps, from which on sums apart from C pay
 
   struct Box {

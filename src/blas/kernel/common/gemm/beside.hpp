@@ -170,6 +170,11 @@ class Beside {
     unsigned two;
   };
   static constexpr unsigned Thin = ~0u;
+  // How many chains a run has beside the stretch of this bit; 0 when it has been added already, for all of
+  // it is thin or has one.
+  INLINE static int chains(const Run& run, unsigned bit) {
+    return run.two == Thin || run.two == 0 ? 0 : run.two & bit ? 2 : 1;
+  }
   // Lines of the block in panels of one width.
   struct Stretch {
     Span lines;
@@ -243,9 +248,8 @@ class Beside {
       }
       return;
     }
-    if (rows.n >= 8 && (u_.k <= 12 || rows.n >= columns.n)) add_both(s, rows, columns, how);
-    else if (upper_) add_both(s.turned(), columns, rows, how);
-    else add_both(s, rows, columns, how);
+    const bool in_rows = !upper_ || (rows.n >= 8 && (u_.k <= 12 || rows.n >= columns.n));
+    in_rows ? add_both(s, rows, columns, how) : add_both(s.turned(), columns, rows, how);
   }
 
   // Lines of both kinds in turn: each tile is formed in both ways, and C takes from either what it needs.
@@ -253,15 +257,14 @@ class Beside {
     const BothLines lines = upper_ ? s.turned() : s;
     const Run* run = run_;
     for (const Span x : Steps{rest, most_both}) {
-      enum : std::uint8_t { Single = 1, Double = 2 } kinds[most_both];
-      int all = 0;
+      int kinds[most_both], all = 0;
       for (idx i = 0; i < x.n; ++i) {
         while (run->lines.end() <= x.from + i) ++run;
-        kinds[i] = run->two == Thin || run->two == 0 ? decltype(Single)(0) : run->two & bit ? Double : Single;
+        kinds[i] = chains(*run, bit);
         all |= kinds[i];
       }
       for (const Span y : Steps{block, 4})
-        for (const auto kind : {Single, Double}) {
+        for (const int kind : {1, 2}) {
           if (!(all & kind)) continue;
           double copy[4 * most_both]{};
           const auto each = [&](auto f) {
@@ -273,7 +276,7 @@ class Beside {
           BothLines part = lines;
           for (int q = 0; q < 2; ++q) part.lanes[q].p += x.from, part.values[q].p += y.from;
           part.c = {copy, most_both}, part.across = false;
-          add_both(part, {0, x.n}, {0, y.n}, kind == Double ? two : Taking::One);
+          add_both(part, {0, x.n}, {0, y.n}, kind == 2 ? two : Taking::One);
           each([](double& copied, double& element) { element = copied; });
         }
     }
@@ -356,12 +359,10 @@ class Beside {
         continue;
       }
       for (int i = 0, next; i < runs_; i = next) {
-        const auto kind = [&](int j) {
-          return run_[j].two == Thin || run_[j].two == 0 ? 2 : int(run_[j].two >> b & 1);
-        };
-        for (next = i + 1; next < runs_ && kind(next) == kind(i);) ++next;
+        const int kind = chains(run_[i], 1u << b);
+        for (next = i + 1; next < runs_ && chains(run_[next], 1u << b) == kind;) ++next;
         const Span alike{run_[i].lines.from, run_[next - 1].lines.end() - run_[i].lines.from};
-        if (kind(i) < 2) add_rectangle(s, alike, lines, kind(i) ? two : Taking::One);
+        if (kind > 0) add_rectangle(s, alike, lines, kind == 2 ? two : Taking::One);
       }
     }
   }

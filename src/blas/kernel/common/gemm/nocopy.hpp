@@ -116,7 +116,7 @@ INLINE bool is_column(const GemmCall& g) {
   return g.m == 1 && g.k == 1 && g.c.ld == 1 && (g.tb != NoTrans || g.b.ld == 1);
 }
 
-void multiply_in_place(const GemmCall& g) {
+[[maybe_unused]] void multiply_in_place(const GemmCall& g) {
   if (is_column(g) && g.n > 1)
     return multiply_in_place({NoTrans, NoTrans, g.n, 1, 1, g.alpha, {g.b.p, g.n}, g.a, g.beta, {g.c.p, g.n}});
   const auto with = [&](auto put) INLINED {
