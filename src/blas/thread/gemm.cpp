@@ -117,7 +117,9 @@ INLINE void product_on_host(const GemmCall& g) {
 bool GemmRound::make(const GemmCall& g, idx parts) {
   if (can_offload && g.m > rows_never_offloaded.load(std::memory_order_relaxed) && may_be_offloaded(g))
     return false;
-  if (g.m <= 1 || g.n <= 1 || g.k == 0 || g.alpha == 0 || serv::reproducible()) return false;
+  // That set leaves some columns to the threaded dgemv, which these processors run in parts.
+  if (ssse3_runs_cnr_def()) return false;
+  if (g.m <= 1 || g.n <= 1 || g.k == 0 || g.alpha == 0) return false;
   const GemmClass type = gemm_cpu_class();
   desc = {}, plan = {};
   if (is_tiny(g) || !takes_parts(g, parts, type)) return true;

@@ -8,8 +8,12 @@ namespace blas {
 
 inline idx allowed_threads() { return serv::domain_get_max_threads(serv::BlasDomain); }
 
-// About how many multiplications a call has, which tells whether helpers pay.
-inline double work(idx m, idx n, idx k = 1) { return double(m) * double(n) * double(k); }
+// About how many multiplications a call has, which tells whether helpers pay. Those of a matrix product take
+// twice as long with vectors of two.
+inline double work(idx m, idx n) { return double(m) * double(n); }
+inline double work(idx m, idx n, idx k) {
+  return double(m) * double(n) * double(k) * (serv::cpu_detect() < Code::Avx ? 2 : 1);
+}
 
 namespace Branch = serv::Branch;
 // The reproducibility mode, and for AUTO the branch that it stands for.
@@ -22,5 +26,7 @@ inline bool sse2_branch() {
   const int b = branch();
   return b >= Branch::Compatible && b <= Branch::Sse41;
 }
+// Then an SSSE3 processor runs them too.
+inline bool ssse3_runs_cnr_def() { return serv::cpu_detect() == Code::Brak && serv::reproducible(); }
 
 }  // namespace blas

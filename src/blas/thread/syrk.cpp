@@ -212,8 +212,7 @@ bool update_by_depth(Uplo uplo, Op trans, idx n, idx k, idx parts, double alpha,
 // if C takes them in turn.
 bool update_by_slices(Uplo uplo, Op trans, idx n, idx k, idx parts, double alpha, CMat a, double beta,
                       DMat c) {
-  // In a reproducibility mode this processor runs cnr_def, whose kernels know no slices.
-  if (serv::cpu_detect() == Code::Brak && serv::reproducible()) return false;
+  if (ssse3_runs_cnr_def()) return false;             // whose kernels know no slices
   constexpr idx slice = 72, least = 5, largest = 32;  // for fewer columns the kernel is as quick as the sums
   if (parts < 2 || n < least || n > largest || k < 4096 || alpha == 0) return false;
   const idx slices = (k + slice - 1) / slice, size = n * n, turn = min(slices, most_sums / size);
