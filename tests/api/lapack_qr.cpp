@@ -429,4 +429,19 @@ TEST(Pivoting, NoLaterColumnIsLongerThanThePivot) {
       }
 }
 
+TEST(Pivoting, TallMatricesHaveTheSameBitsForAnyTeam) {
+  const Matrix a = random(11000, 20);
+  const auto factors = [&](int threads) {
+    use_threads(threads);
+    Factors got{a, Matrix(a.n, 1)};
+    std::vector<int> jpvt(a.n);
+    std::vector<double> work(3 * a.n + 1);
+    int info;
+    call(dgeqp3_, a.m, a.n, got.v, a.m, jpvt, got.tau, work, int(work.size()), &info);
+    return got;
+  };
+  const Factors alone = factors(1);
+  for (const int threads : {3, 8}) EXPECT_TRUE(factors(threads) == alone) << threads;
+}
+
 }  // namespace
