@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blas/kernel/common/gemm/operands.hpp"
+#include "blas/kernel/common/gemm/shallow.hpp"
 #include "blas/kernel/common/gemm/tile.hpp"
 
 namespace {
@@ -28,9 +29,27 @@ struct Overwrite {
 using Eights = Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>;
 using Fours = Panels<Panel{4}, Panel{2}, Panel{1}>;
 
+// C from A op(B) over K steps, for few rows.
+template <int K, class Put>
+[[gnu::noinline]] void few_rows_in_lanes(const GemmCall& g, Put put) {
+  update_few_rows<K>(g.m, g.n, g.a, columns_of_b(g), g.c,
+                     [=]<class T>(T old, const T(&x)[K], auto y) INLINED {
+                       T sum{};
+                       for (int l = 0; l < K; ++l) sum = madd(x[l], splat<sizeof(T) / 8>(y(l)), sum);
+                       return put(old, sum);
+                     });
+}
+
 // C from A op(B): rows in the lanes. Narrow tiles sum even and odd steps apart.
 template <class Put>
 void rows_in_lanes(const GemmCall& g, Put put) {
+  if (const idx whole = round_down(g.n, 4); g.m < 8 && g.k <= 8 && whole >= 16) {
+    static constexpr void (*add[])(const GemmCall&, Put){
+        few_rows_in_lanes<1>, few_rows_in_lanes<2>, few_rows_in_lanes<3>, few_rows_in_lanes<4>,
+        few_rows_in_lanes<5>, few_rows_in_lanes<6>, few_rows_in_lanes<7>, few_rows_in_lanes<8>};
+    add[g.k - 1](g.columns(0, whole), put);
+    return rows_in_lanes(g.columns(whole, g.n - whole), put);
+  }
   const Lines b = columns_of_b(g);
   const idx step = b.across ? b.ld : 1, column = b.across ? 1 : b.ld;
   Fours::each(g.n, [&]<Panel Q>(idx j, idx) {
@@ -96,19 +115,21 @@ void depth_in_lanes(const GemmCall& g, Put put) {
 // multiple of four yet others.
 template <class Put>
 void six_by_six(const GemmCall& g, Put put) {
-  const auto [ta, tb, m, n, k, alpha, a, b, beta, c] = g;
-  for (idx j = 1; j <= n; ++j)
-    each_vector<6>([&]<int L>(int i) {
-      const double *x = a.p + i, *y = &b(1, j);
-      const auto p = [=](int l) { return load<L>(x + l * a.ld) * y[l]; };
-      const auto f = [=](int l, V<L> sum) { return madd(load<L>(x + l * a.ld), splat<L>(y[l]), sum); };
-      const bool in_four = j <= round_down(n, 4);
-      V<L> sum;
-      if constexpr (Set::fused)
-        sum = in_four ? f(0, f(2, p(4))) + f(1, f(3, p(5))) : (f(1, p(4)) + f(3, p(5))) + f(0, p(2));
-      else sum = in_four ? f(5, f(4, f(3, f(2, f(1, p(0)))))) : f(4, f(2, p(0))) + f(5, f(3, p(1)));
-      store<L>(&c(i + 1, j), put(load<L>(&c(i + 1, j)), sum));
-    });
+  const auto add = [&](const GemmCall& part, auto in_order) {
+    update_few_rows<6>(
+        6, part.n, part.a, columns_of_b(part), part.c, [=]<class T>(T old, const T(&x)[6], auto y) INLINED {
+          const auto p = [&](int l) INLINED { return x[l] * y(l); };
+          const auto f = [&](int l, T sum) INLINED { return madd(x[l], splat<sizeof(T) / 8>(y(l)), sum); };
+          return put(old, in_order(p, f));
+        });
+  };
+  const idx fours = round_down(g.n, 4);
+  add(g.columns(0, fours), [](auto p, auto f) INLINED {
+    return Set::fused ? f(0, f(2, p(4))) + f(1, f(3, p(5))) : f(5, f(4, f(3, f(2, f(1, p(0))))));
+  });
+  add(g.columns(fours, g.n - fours), [](auto p, auto f) INLINED {
+    return Set::fused ? (f(1, p(4)) + f(3, p(5))) + f(0, p(2)) : f(4, f(2, p(0))) + f(5, f(3, p(1)));
+  });
 }
 
 // A row whose elements lie side by side is as good as a column.

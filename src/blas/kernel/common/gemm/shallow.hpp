@@ -75,33 +75,45 @@ template <int K, class Start, class Finish>
   }
 }
 
-// The same for few rows: up to eight of them stay in the lanes, and the columns go by.
-template <int K, class Start, class Finish>
-[[gnu::noinline]] void update_few_rows(idx m, idx n, CMat a, const Factor& b, DMat c, Start start,
-                                       Finish finish) {
+// The same for few rows: up to eight of them stay in the lanes, and the columns go by. An element becomes
+// value(old, x, y), with x(l) and y(l) its row and its column at step l. Rows that fill no vector share some
+// of their neighbours' lanes, which costs less than a narrower vector: both write the same.
+template <int K, class Value>
+INLINE void update_few_rows(idx m, idx n, CMat a, Lines b, DMat c, Value value) {
   constexpr idx near = 128;  // columns that stay in the first cache
-  const idx column = b.lines.across ? 1 : b.lines.ld, step = b.lines.across ? b.lines.ld : 1;
+  const idx column = b.across ? 1 : b.ld, step = b.across ? b.ld : 1;
   for (idx from = 0; from < n; from += near) {
-    const double* const values = b.lines.from(from, 0).p;
+    const double* const values = b.from(from, 0).p;
     const idx columns = min(n - from, near);
-    Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>::each(m, [&]<Panel P>(idx i, idx) {
-      constexpr int L = min(P.width, Set::lanes), R = P.width / L;
-      V<L> x[K][R];
-      UNROLLED for (int l = 0; l < K; ++l) {
-        for (int r = 0; r < R; ++r) x[l][r] = load<L>(&a(i + 1 + r * L, l + 1));
-      }
-      double* to = &c(i + 1, from + 1);
-      const double* y = values;
-      SINGLY for (idx j = 0; j < columns; ++j, to += c.ld, y += column) {
-        UNROLLED for (int r = 0; r < R; ++r) {
-          const V<L> old = load<L>(to + r * L);
-          V<L> sum = start(old);
-          for (int l = 0; l < K; ++l) sum = madd(x[l][r], splat<L>(b.factor * y[l * step]), sum);
-          store<L>(to + r * L, finish(old, sum));
-        }
-      }
-    });
+    Panels<Panel{8}, Panel{8, 5}, Panel{4}, Panel{4, 3}, Panel{2}, Panel{1}>::each(
+        m, [&]<Panel P>(idx i, idx rows) {
+          constexpr int L = min(P.least < P.width ? P.width / 2 : P.width, Set::lanes), R = P.width / L;
+          idx at[R];
+          V<L> x[R][K];
+          UNROLLED for (int r = 0; r < R; ++r) {
+            at[r] = min(r * L, rows - L);
+            for (int l = 0; l < K; ++l) x[r][l] = load<L>(&a(i + 1 + at[r], l + 1));
+          }
+          double* to = &c(i + 1, from + 1);
+          const double* next = values;
+          SINGLY for (idx j = 0; j < columns; ++j, to += c.ld, next += column) {
+            const auto y = [=](int l) INLINED { return next[l * step]; };
+            V<L> sum[R];
+            UNROLLED for (int r = 0; r < R; ++r) sum[r] = value(load<L>(to + at[r]), x[r], y);
+            UNROLLED for (int r = 0; r < R; ++r) store<L>(to + at[r], sum[r]);
+          }
+        });
   }
+}
+
+template <int K, class Start, class Finish>
+[[gnu::noinline]] void shallow_few_rows(idx m, idx n, CMat a, const Factor& b, DMat c, Start start,
+                                        Finish finish) {
+  update_few_rows<K>(m, n, a, b.lines, c, [=]<class T>(T old, const T(&x)[K], auto y) INLINED {
+    T sum = start(old);
+    for (int l = 0; l < K; ++l) sum = madd(x[l], b.factor * splat<sizeof(T) / 8>(y(l)), sum);
+    return finish(old, sum);
+  });
 }
 
 template <int K>
@@ -118,7 +130,7 @@ template <int K>
       for (idx r = 1; r <= m; ++r) a(r, l + 1) = g.a.factor * step(r);
     }
     const auto with = [&](auto start, auto finish) INLINED {
-      if (g.m < 32 && g.n >= 32) update_few_rows<K>(m, g.n, a, g.b, c, start, finish);
+      if (g.m < 32 && g.n >= 32) shallow_few_rows<K>(m, g.n, a, g.b, c, start, finish);
       else update_shallow<K>(m, g.n, lead, a, g.b, c, start, finish);
     };
     const auto from_zero = []<class T>(T) { return T{}; };
@@ -135,6 +147,9 @@ template <int K>
 // For 1 to shallow_depth steps.
 template <int K = shallow_depth>
 INLINE void multiply_shallow(const BlockedCall& g) {
+  if constexpr (K == 1)
+    if (g.m == 1 && g.n > 1 && g.c.ld == 1)  // a row whose elements lie side by side is as good as a column
+      return shallow_product<1>({g.n, 1, 1, g.b, g.a, g.into, {g.c.p, g.n}});
   if constexpr (K > 1)
     if (g.k < K) return multiply_shallow<K - 1>(g);
   shallow_product<K>(g);
