@@ -43,7 +43,7 @@ template <int K, class Put>
 // C from A op(B): rows in the lanes. Narrow tiles sum even and odd steps apart.
 template <class Put>
 void rows_in_lanes(const GemmCall& g, Put put) {
-  if (const idx whole = round_down(g.n, 4); g.m < 8 && g.k <= 8 && whole >= 16) {
+  if (const idx whole = round_down(g.n, 4); g.m < 8 && g.k >= 1 && g.k <= 8 && whole >= 16) {
     static constexpr void (*add[])(const GemmCall&, Put){
         few_rows_in_lanes<1>, few_rows_in_lanes<2>, few_rows_in_lanes<3>, few_rows_in_lanes<4>,
         few_rows_in_lanes<5>, few_rows_in_lanes<6>, few_rows_in_lanes<7>, few_rows_in_lanes<8>};
