@@ -136,17 +136,19 @@ INLINE double column_sum(idx m, X column, X x) {
     return lanes.take(t, Into<0>{}).total(t);
   }
 }
-// The same for two rows, which fill no lanes. So four columns do, in a third of the time.
-INLINE idx columns_of_two(idx n, double alpha, CMat a, Contiguous x, double* y) {
-  const V<4> first = splat<4>(x(1)), second = splat<4>(x(2));
+// The same for two or three rows, which fill no lanes. So four columns do, in a third of the time.
+template <int M>
+INLINE idx columns_of_few(idx n, double alpha, CMat a, Contiguous x, double* y) {
+  const V<4> first = splat<4>(x(1)), second = splat<4>(x(2)), third = splat<4>(M == 3 ? x(3) : 0);
   idx j = 1;
   for (; j + 3 <= n; j += 4) {
     const V<2> column[]{load<2>(&a(1, j)), load<2>(&a(1, j + 1)), load<2>(&a(1, j + 2)),
                         load<2>(&a(1, j + 3))};
     const V<4> even = __builtin_shufflevector(column[0], column[2], 0, 1, 2, 3),
                odd = __builtin_shufflevector(column[1], column[3], 0, 1, 2, 3);
-    const V<4> sum = (first * __builtin_shufflevector(even, odd, 0, 4, 2, 6) + 0.0) +
-                     second * __builtin_shufflevector(even, odd, 1, 5, 3, 7);
+    V<4> sum = (first * __builtin_shufflevector(even, odd, 0, 4, 2, 6) + 0.0) +
+               second * __builtin_shufflevector(even, odd, 1, 5, 3, 7);
+    if constexpr (M == 3) sum += third * V<4>{a(3, j), a(3, j + 1), a(3, j + 2), a(3, j + 3)};
     store<4>(y + j - 1, madd(sum, splat<4>(alpha), load<4>(y + j - 1)));
   }
   return j;
@@ -154,8 +156,10 @@ INLINE idx columns_of_two(idx n, double alpha, CMat a, Contiguous x, double* y) 
 template <class X>
 INLINE void seeded_columns(idx m, idx n, double alpha, CMat a, X x, DVec y) {
   idx j = 1;
-  if constexpr (__is_same(X, Contiguous))
-    if (m == 2 && y.inc == 1) j = columns_of_two(n, alpha, a, x, y.p);
+  if constexpr (__is_same(X, Contiguous)) {
+    if (m == 2 && y.inc == 1) j = columns_of_few<2>(n, alpha, a, x, y.p);
+    if (m == 3 && y.inc == 1) j = columns_of_few<3>(n, alpha, a, x, y.p);
+  }
   j = grouped_columns<8>(m, j, n, alpha, a, x, y);
   j = grouped_columns<4>(m, j, n, alpha, a, x, y);
   for (; j + 1 <= n && y.inc == 1; j += 2) two_columns(m, j, alpha, a, x, y);
