@@ -118,6 +118,11 @@ if(TARGET linux_team_bits)
   target_link_libraries(linux_team_bits PRIVATE routine_lists)
 endif()
 
+# Sets whose sums round twice form the pieces of small products in other ways.
+if(TARGET unit_gemm_routes)
+  run_test(unit_gemm_routes.avx unit_gemm_routes JORV_DEBUG_CPU_TYPE=4 GTEST_FILTER=Pieces.*)
+endif()
+
 # The tests that go through all sets pass over those that the processor lacks. These lines show which they are.
 target_link_libraries(api_entries PRIVATE skip_missing_set)
 foreach(set ${KERNEL_SETS})

@@ -17,6 +17,8 @@ enum Sum : std::uint8_t {
 };
 
 struct GemmSums {
+  // Whether the sums of a piece have a name above; without a descriptor it goes to xdgemm.
+  bool (*known)(const GemmCall& piece, bool by_descriptor);
   // How xdgemm_par sums the elements of a piece, and xdgemm where the depth is above 128.
   void (*mark)(const GemmCall& piece, std::uint8_t* marks, idx apart);
   idx (*depth)(idx k);  // of a block

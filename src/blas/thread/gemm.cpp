@@ -70,7 +70,7 @@ void product_in_one(const Product& p, idx parts) {
   constexpr idx strip = 120;  // whole tiles of every set with wide vectors
   const double saving = work(p.m, p.n, p.k);
   if (p.alpha == 0 || saving < 1e5 || serv::cpu_detect() < Code::Avx) return xdgemm_call(p);
-  if (p.k > 128 && Pieces::suit(p.m, p.n)) {
+  if (p.k > 128 && Pieces::suit(p.m, p.n) && kernel_table<Gemm>().sums->known(p, false)) {
     Pieces whole(p.m, p.n);
     whole.add(p, 0, 0);
     return whole.multiply(parts, saving, p);
@@ -132,9 +132,11 @@ void GemmRound::run(const GemmCall& g, Team part) {
   else if (part.rank == 0) xdgemm_call(g);
 }
 
-void GemmRound::add_to(Pieces& pieces, const GemmCall& g, idx i, idx j) {
-  if (plan.strategy) add_pieces({g}, desc, plan, i, j, pieces);
-  else pieces.add(g, i, j);
+bool GemmRound::add_to(Pieces& pieces, const GemmCall& g, idx i, idx j) {
+  if (plan.strategy) return add_pieces({g}, desc, plan, i, j, pieces);
+  if (!kernel_table<Gemm>().sums->known(g, false)) return false;
+  pieces.add(g, i, j);
+  return true;
 }
 
 void dgemm_call(const GemmCall& g) {

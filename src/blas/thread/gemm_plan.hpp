@@ -67,8 +67,9 @@ void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prot
 // Whether the parts need not wait for each other. Then one can be run alone.
 bool is_one_round(const dgemm_prototype& plan);
 void run_part(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, Team part);
-// Adds the parts of such a product to those of a result in which it begins at (i, j).
-void add_pieces(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, idx i, idx j,
+// Adds the parts of such a product to those of a result in which it begins at (i, j). False: the set doesn't
+// tell how one of them is summed.
+bool add_pieces(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, idx i, idx j,
                 Pieces& pieces);
 
 // A product whose parts need not wait for each other, cut as dgemm cuts it: so a driver can run several
@@ -80,7 +81,7 @@ struct GemmRound {
   // False: this product takes another way.
   bool make(const GemmCall& g, idx parts);
   void run(const GemmCall& g, Team part);
-  void add_to(Pieces& pieces, const GemmCall& g, idx i, idx j);
+  bool add_to(Pieces& pieces, const GemmCall& g, idx i, idx j);
 };
 
 // The whole product on the calling thread, `mb` rows at a time.

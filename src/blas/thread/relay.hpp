@@ -27,7 +27,8 @@ class Relay {
         in_squares_(first.n, first.n) {}
 
   // The triangle is cut into diagonal blocks, whose W is formed as a square, and the rectangles beside them.
-  void add_square(Span block);
+  // False: the set doesn't tell how such a square is summed.
+  bool add_square(Span block);
   Pieces rectangles;
 
   // False: C is as it was, for there is no memory or nothing to be gained.

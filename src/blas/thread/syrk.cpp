@@ -85,8 +85,7 @@ bool strips_as_one(Uplo uplo, idx n, idx k, idx parts, const GemmCall& first, co
     const Span block{i - width, width}, rest{i, n - i};
     const Span &rows = uplo == Upper ? block : rest, &columns = uplo == Upper ? rest : block;
     const GemmCall g = first.rows(rows.from, rows.n).columns(columns.from, columns.n);
-    if (!round.make(g, parts)) return false;
-    round.add_to(pieces, g, rows.from, columns.from);
+    if (!round.make(g, parts) || !round.add_to(pieces, g, rows.from, columns.from)) return false;
   }
   pieces.update(parts, work(n, n, k) / 2, first, second, width, [&](Team part) { square(share(n, part)); });
   return true;
@@ -254,25 +253,26 @@ bool updated_by_relay(Uplo uplo, idx parts, const GemmCall& first, const GemmCal
   if (n > 16 && k < (n <= 32 ? (once ? 16000 : 4000) : once ? 64000 : 16000)) return false;
   Relay relay(uplo, first, second);
   if (n <= 16) {
-    relay.add_square({0, n});
+    if (!relay.add_square({0, n})) return false;
   } else if (pairs) {
     for (idx j = 0; j < 2 * parts; ++j) {
       const Span block = paired_block(uplo, n, 2 * parts, j);
       const Span rows = uplo == Upper ? Span{0, block.from} : Span{block.end(), n - block.end()};
-      if (block.n > 0) relay.add_square(block);
-      relay.rectangles.add(first.rows(rows.from, rows.n).columns(block.from, block.n), rows.from, block.from);
+      const GemmCall g = first.rows(rows.from, rows.n).columns(block.from, block.n);
+      if (!relay.add_square(block) || !kernel_table<Gemm>().sums->known(g, false)) return false;
+      relay.rectangles.add(g, rows.from, block.from);
     }
   } else {
     const idx width = n / parts;
     if (width == 0) return false;
     GemmRound round;
-    for (idx i = 0; i < parts; ++i) relay.add_square(share(n, {i, parts}));
+    for (idx i = 0; i < parts; ++i)
+      if (!relay.add_square(share(n, {i, parts}))) return false;
     for (idx i = width; i < width * parts; i += width) {
       const Span block{i - width, width}, rest{i, n - i};
       const Span &rows = uplo == Upper ? block : rest, &columns = uplo == Upper ? rest : block;
       const GemmCall g = first.rows(rows.from, rows.n).columns(columns.from, columns.n);
-      if (!round.make(g, parts)) return false;
-      round.add_to(relay.rectangles, g, rows.from, columns.from);
+      if (!round.make(g, parts) || !round.add_to(relay.rectangles, g, rows.from, columns.from)) return false;
     }
   }
   return relay.run(parts, work(n, n, k) / 2);
