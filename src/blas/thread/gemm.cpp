@@ -73,7 +73,8 @@ void product_in_one(const Product& p, idx parts) {
   if (p.k > 128 && Pieces::suit(p.m, p.n) && kernel_table<Gemm>().sums->known(p, false)) {
     Pieces whole(p.m, p.n);
     whole.add(p, 0, 0);
-    return whole.multiply(parts, saving, p);
+    if (!whole.multiply(parts, saving, p)) xdgemm_call(p);
+    return;
   }
   seamless(min(parts, p.m / strip), saving, [&](Team part) {
     const Span own = deal(p.m, part, strip);

@@ -297,7 +297,7 @@ bool add_pieces(const Product& product, GemmDescriptor& desc, const dgemm_protot
     const Product piece = parts.own({rank, plan.parts});
     if (!kernel_table<Gemm>().sums->known(piece, true)) return false;
     const idx from = piece.c.p - product.c.p, ld = product.c.ld;
-    pieces.add(piece, i + from % ld, j + from / ld);
+    pieces.add(piece, i + from % ld, j + from / ld, true);
   }
   return true;
 }
@@ -309,7 +309,7 @@ void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prot
   const double saving = saved_by_helpers(product, plan);
   if (strategy.part && are_thin(product, plan) && Pieces::suit(product.m, product.n)) {
     Pieces pieces(product.m, product.n);
-    if (add_pieces(product, desc, plan, 0, 0, pieces)) return pieces.multiply(count, saving, product);
+    if (add_pieces(product, desc, plan, 0, 0, pieces) && pieces.multiply(count, saving, product)) return;
   }
   if (const idx width = width_across(product, plan, desc)) {
     // To go over C takes as long as two more steps.

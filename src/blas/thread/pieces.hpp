@@ -1,7 +1,7 @@
 // Small results in many pieces. A promised cut makes a piece for each thread, and each of them reads the same
 // operands again and fills no tile: together they can take ten times as long as the whole. Here they are
 // formed as one. What fixes the bits of an element is how its own piece sums it. So each element is marked
-// with that, and products of any shape go over all elements with the same mark.
+// with that, and lines that are summed alike go together, whatever pieces they are from.
 #pragma once
 
 #include "blas/kernel/gemm_sums.hpp"
@@ -20,55 +20,44 @@ class Pieces {
   static bool suit(idx m, idx n);
 
   Pieces(idx m, idx n);
-  // What xdgemm_par forms from element (i, j) on, counted from 0, or xdgemm over more than 128 steps.
-  void add(const GemmCall& piece, idx i, idx j);
-  Sum sum_of(idx i, idx j) const { return Sum(marks_[i + j * m_]); }
+  // What xdgemm forms from element (i, j) on, counted from 0, over more than 128 steps; or, `cut`, what
+  // xdgemm_par forms.
+  void add(const GemmCall& piece, idx i, idx j, bool cut = false);
+  Sum sum_of(idx i, idx j) const { return Sum(marks_[i + j * m_] & ~Signed); }
+  // What stands for beta C before a dot product is added, when beta is 0.
+  double zero_of(idx i, idx j) const { return marks_[i + j * m_] & Signed ? -0.0 : 0; }
 
-  // The elements of C that lie in pieces.
-  void multiply(idx parts, double saving, const GemmCall& g) { multiply(parts, saving, &g, 1, {}); }
+  // The elements of C that lie in pieces. False: there is no memory, and C is as it was.
+  bool multiply(idx parts, double saving, const GemmCall& g) { return form(parts, saving, &g, 1, nullptr); }
 
-  // C := beta C + W + W' beside the diagonal blocks of a triangle, where W is the product `first` and W' the
-  // `second`. The blocks have `width` columns, the last one more, and diagonal(Team) updates one of them.
-  template <class Diagonal>
-  void update(idx parts, double saving, const GemmCall& first, const GemmCall& second, idx width,
-              Diagonal diagonal) {
-    const auto run = [](void* body, Team block) { (*static_cast<Diagonal*>(body))(block); };
-    const Others others{parts, run, Helpers::address(diagonal)};
-    const GemmCall products[]{first, second};
-    if (!update_once(parts, saving, first, width, others)) multiply(parts, saving, products, 2, others);
-  }
+  // C := beta C + W + W' in a triangle, where W is the product `first` and W' the `second`. The pieces lie
+  // beside its diagonal blocks, which are even shares.
+  bool update(idx parts, double saving, const GemmCall& first, const GemmCall& second, Uplo uplo);
 
  private:
-  // The result in cells of about a register tile, by which threads share it.
-  static constexpr idx height = cell_height, width = cell_width, most = 1 << 14, most_lines = 256,
-                       most_cells = 512;
+  static constexpr idx most = 1 << 14, most_lines = 256;
   static constexpr idx deep = 2048;  // steps, from which on sums apart from C pay
+  // More marks: a sum of -0 stays -0 when beta is 0; and what a sum is multiplied by in a diagonal block.
+  static constexpr int Signed = 16, Square = 32;
+  static constexpr int in_one = InOne * (1 + Square), in_blocks = (InBlocks | InHalves) * (1 + Square),
+                       any_sum = in_one | in_blocks;
 
-  struct Box {
-    std::uint8_t sum;  // how its elements are summed: those with this mark
-    bool pure;         // all have it
-    Span rows, columns;
-  };
-  struct Others {  // work that goes along
-    idx count = 0;
-    void (*run)(void* body, Team) = nullptr;
-    void* body = nullptr;
-  };
+  struct Order;
+  struct Job;
+  class Copies;
 
-  void see_cells();
-  void multiply(idx parts, double saving, const GemmCall* products, int count, Others others);
-  bool multiply_by_depth(idx parts, double saving, const GemmCall& g) const;
-  bool update_once(idx parts, double saving, const GemmCall& g, idx width, Others diagonal);
-  void sum_apart(idx parts, double saving, const GemmCall& g, int sums, Span blocks, double* arrays,
-                 Others others) const;
-  void multiply(const Box& box, const GemmCall* products, int count) const;
-  template <class F>
-  void each_box(int sums, Team part, F f) const;
+  bool form(idx parts, double saving, const GemmCall* products, int count, double* squares);
+  bool share_depth(idx parts, double saving, const Job& job, const GemmCall& chains, double* copies) const;
+  GemmCall take_chains(const GemmCall& g);
+  void add_chains(const GemmCall& g, Team part) const;
+
+  // Of one operand in panels of eight lines.
+  idx size(idx steps) const { return round_up(max(m_, n_), panel_width) * steps; }
 
   const GemmSums& kernel_;
-  const idx m_, n_, down_, across_;
-  int all_ = 0;                                   // marks
-  std::uint8_t marks_[most], cells_[most_cells];  // of each element, and all those in a cell
+  const idx m_, n_;
+  idx below_ = 0;             // the pieces lie below each other, or else side by side
+  std::uint8_t marks_[most];  // of each element
 };
 
 }  // namespace blas

@@ -71,7 +71,7 @@ void Relay::end(Cell& cell, const GemmCall& g, bool last) const {
     if (beside == InNone) return;
     double& sum = cell.of(beside)[at];
     if (is_dot(beside)) {
-      c = (g.beta == 0 ? 0 : g.beta * c) + g.alpha * sum;
+      c = (g.beta == 0 ? rectangles.zero_of(i, j) : g.beta * c) + g.alpha * sum;
       sum = 0;
     } else if (last) {
       c = sum;

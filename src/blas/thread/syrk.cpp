@@ -74,9 +74,7 @@ void strips(Uplo uplo, idx n, idx k, idx allowed, Square square, Rectangle recta
 }
 
 // As strips(), but the rectangles of a small triangle are formed as one.
-template <class Square>
-bool strips_as_one(Uplo uplo, idx n, idx k, idx parts, const GemmCall& first, const GemmCall& second,
-                   Square square) {
+bool strips_as_one(Uplo uplo, idx n, idx k, idx parts, const GemmCall& first, const GemmCall& second) {
   const idx width = n / parts;
   if (k <= 128 || width < 2 || parts > Helpers::Most || !Pieces::suit(n, n)) return false;
   Pieces pieces(n, n);
@@ -87,8 +85,7 @@ bool strips_as_one(Uplo uplo, idx n, idx k, idx parts, const GemmCall& first, co
     const GemmCall g = first.rows(rows.from, rows.n).columns(columns.from, columns.n);
     if (!round.make(g, parts) || !round.add_to(pieces, g, rows.from, columns.from)) return false;
   }
-  pieces.update(parts, work(n, n, k) / 2, first, second, width, [&](Team part) { square(share(n, part)); });
-  return true;
+  return pieces.update(parts, work(n, n, k) / 2, first, second, uplo);
 }
 
 // As strips() for a short depth, where most of the time goes into C: the set forms both products of a
@@ -245,12 +242,9 @@ bool update_by_slices(Uplo uplo, Op trans, idx n, idx k, idx parts, double alpha
 bool updated_by_relay(Uplo uplo, idx parts, const GemmCall& first, const GemmCall& second) {
   const idx n = first.n, k = first.k;
   if (parts < 2 || first.alpha == 0 || !Pieces::suit(n, n)) return false;
-  // Measured: from where on this is the fastest way. Strips of a transposed A come close, for they form W
-  // once, and are 15 % faster in a small lower triangle.
-  const bool pairs = n > 16 && syr2k_pairs(uplo, first.ta, n, k, parts), once = first.ta != NoTrans && !pairs;
-  if (once && uplo == Lower && n > 16 && n < 24) return false;
-  if (n <= 16 && work(n, n, k) < 4e5) return false;
-  if (n > 16 && k < (n <= 32 ? (once ? 16000 : 4000) : once ? 64000 : 16000)) return false;
+  const bool pairs = n > 16 && syr2k_pairs(uplo, first.ta, n, k, parts);
+  // Measured: from where on this is the fastest way.
+  if (n <= 16 ? work(n, n, k) < 4e5 : k < (pairs ? 16000 : 2500)) return false;
   Relay relay(uplo, first, second);
   if (n <= 16) {
     if (!relay.add_square({0, n})) return false;
@@ -328,7 +322,7 @@ void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, dou
   if (parts <= 1 || n <= 16) return square({0, n});
   if (syr2k_pairs(uplo, trans, n, k, parts)) return paired(uplo, n, k, parts, square, rectangle);
   if (strips_in_one_pass(uplo, n, k, parts, first, second, square)) return;
-  if (!strips_as_one(uplo, n, k, parts, first, second, square)) strips(uplo, n, k, parts, square, rectangle);
+  if (!strips_as_one(uplo, n, k, parts, first, second)) strips(uplo, n, k, parts, square, rectangle);
 }
 
 }  // namespace blas
