@@ -25,6 +25,13 @@ struct Overwrite {
   }
 };
 
+struct Add {
+  template <class T>
+  INLINE T operator()(T c, T s) const {
+    return c + s;
+  }
+};
+
 // A loop over panels of w columns, and in it one over panels of h rows.
 using Eights = Panels<Panel{8}, Panel{4}, Panel{2}, Panel{1}>;
 using Fours = Panels<Panel{4}, Panel{2}, Panel{1}>;
@@ -147,6 +154,7 @@ INLINE bool is_column(const GemmCall& g) {
     else columns_in_lanes(g, put);
   };
   if (g.beta == 0) with(Overwrite{g.alpha});
+  else if (g.alpha == 1 && g.beta == 1) with(Add{});
   else with(Update{g.alpha, g.beta});
 }
 

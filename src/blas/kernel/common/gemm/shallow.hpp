@@ -109,11 +109,15 @@ INLINE void update_few_rows(idx m, idx n, CMat a, Lines b, DMat c, Value value) 
 template <int K, class Start, class Finish>
 [[gnu::noinline]] void shallow_few_rows(idx m, idx n, CMat a, const Factor& b, DMat c, Start start,
                                         Finish finish) {
-  update_few_rows<K>(m, n, a, b.lines, c, [=]<class T>(T old, const T(&x)[K], auto y) INLINED {
-    T sum = start(old);
-    for (int l = 0; l < K; ++l) sum = madd(x[l], b.factor * splat<sizeof(T) / 8>(y(l)), sum);
-    return finish(old, sum);
-  });
+  const auto with = [&](auto factor) INLINED {
+    update_few_rows<K>(m, n, a, b.lines, c, [=]<class T>(T old, const T(&x)[K], auto y) INLINED {
+      T sum = start(old);
+      for (int l = 0; l < K; ++l) sum = madd(x[l], factor(splat<sizeof(T) / 8>(y(l))), sum);
+      return finish(old, sum);
+    });
+  };
+  if (b.factor == 1) with([](auto y) { return y; });
+  else with([of = b.factor](auto y) { return of * y; });
 }
 
 template <int K>

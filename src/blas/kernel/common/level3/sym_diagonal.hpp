@@ -4,6 +4,7 @@
 
 #include "blas/kernel/common/gemm/pack.hpp"
 #include "blas/kernel/common/gemm/tile.hpp"
+#include "blas/kernel/common/level2/sweep.hpp"
 #include "blas/kernel/common/level3/sym_triangle.hpp"
 #include "blas/kernel/common/sum.hpp"
 
@@ -111,6 +112,71 @@ struct FewSums {
   }
 };
 
+// Blocks of order N, 6 to 9, over many steps. Tiles wait for their few sums there. But each slice has sums of
+// its own, so the lanes take a slice each.
+template <int N, Uplo uplo>
+class SlicesInLanes {
+ public:
+  // Adds whole groups of slices to C.
+  [[gnu::noinline]] static void add(const Update& u) {
+    for (idx l = 1; l <= u.k; l += W * slice) {
+      V<W> x[slice][N];
+      u.trans == NoTrans ? fetch<true>(u, l, x) : fetch<false>(u, l, x);
+      add_rows<N - 1>(u, x);
+    }
+  }
+
+ private:
+  static constexpr int W = Set::lanes;
+
+  // x[s][i]: row i of op(A) at step s of each slice. Rows that fill no vector go with some of their
+  // neighbours.
+  template <bool Across>
+  INLINE static void fetch(const Update& u, idx l, V<W> (&x)[slice][N]) {
+    SINGLY for (int s = 0; s < slice; s += Across ? 1 : W) {
+      UNROLLED for (int i = 0; i < N; i += Across ? W : 1) {
+        const int row = Across ? max(min(i, N - W), 0) : i;
+        V<W> v[W];
+        for (int q = 0; q < W; ++q) {
+          const double* const p = u.rows(u.a, row + 1, l + s + q * slice).p;
+          v[q] = Across && N < W ? load_first<W>(p, N) : load<W>(p);
+        }
+        transpose<W>(v);
+        for (int r = 0; r < (Across ? min(N, W) : W); ++r) x[Across ? s : s + r][Across ? row + r : i] = v[r];
+      }
+    }
+  }
+  // Whether the sum over rows i and j <= i has two chains, as in a tile of one vector.
+  static constexpr bool has_two_chains(int i, int j) {
+    const int first = (uplo == Lower ? j : i) / 4 * 4;
+    return (uplo == Lower ? N - first / W * W : first + 4) <= W;
+  }
+  // The elements that rows I and J share with themselves and those before them: N + 1 sums keep the processor
+  // busy, and have room in its registers.
+  template <int I>
+  INLINE static void add_rows(const Update& u, const V<W> (&x)[slice][N]) {
+    constexpr int J = N - 1 - I, count = I > J ? N + 1 : I + 1;
+    const auto each = [](auto f) INLINED {
+      UNROLLED for (int p = 0; p < count; ++p) p <= I ? f(p, I, p) : f(p, J, p - I - 1);
+    };
+    V<W> sum[count][2]{};
+    SINGLY for (int s = 0; s < slice; s += 2) {
+      UNROLLED for (int q = 0; q < 2; ++q) each([&](int p, int i, int j) INLINED {
+        V<W>& chain = sum[p][has_two_chains(i, j) ? q : 0];
+        chain = madd(x[s + q][i], x[s + q][j], chain);
+      });
+    }
+    each([&](int p, int i, int j) INLINED {
+      if (has_two_chains(i, j)) sum[p][0] += sum[p][1];
+      double& c = uplo == Lower ? u.c(i + 1, j + 1) : u.c(j + 1, i + 1);
+      double value = c;
+      for (int q = 0; q < W; ++q) value += u.alpha * sum[p][0][q];
+      c = value;
+    });
+    if constexpr (I > J + 1) add_rows<I - 1>(u, x);
+  }
+};
+
 // Where the order of a sum is free, register tiles go over the triangle, four columns at a time. In a
 // reproducibility mode the smallest blocks take them too, for the bits that these have always had.
 struct DiagonalTiles {
@@ -124,6 +190,20 @@ struct DiagonalTiles {
       case 4: return FewSums<4>::update(u);
       case 5: return FewSums<5>::update(u);
     }
+    const idx whole = n >= 6 && n <= 9 && u.k > slice ? round_down(u.k - slice, W * slice) : 0;
+    if (whole == 0) return in_tiles(u, n);
+    static constexpr void (*add[][2])(const Update&){
+        {SlicesInLanes<6, Upper>::add, SlicesInLanes<6, Lower>::add},
+        {SlicesInLanes<7, Upper>::add, SlicesInLanes<7, Lower>::add},
+        {SlicesInLanes<8, Upper>::add, SlicesInLanes<8, Lower>::add},
+        {SlicesInLanes<9, Upper>::add, SlicesInLanes<9, Lower>::add}};
+    in_tiles(u.steps(1, slice), n);  // with beta
+    add[n - 6][u.uplo == Lower](u.steps(1 + slice, whole));
+    if (slice + whole < u.k) in_tiles(u.steps(1 + slice + whole, u.k - slice - whole), n);
+  }
+
+ private:
+  static void in_tiles(const Update& u, idx n) {
     each_slice(u, n, [&](Slice x, idx depth, auto put) {
       for (idx j = 0; j < n; j += 4) {
         idx i = u.uplo == Upper ? 0 : round_down(j, W);
@@ -139,7 +219,6 @@ struct DiagonalTiles {
     });
   }
 
- private:
   // R vectors of rows after row i, in the four columns after column j.
   template <int R, class Put>
   INLINE static void tile(const Update& u, idx n, idx i, idx j, idx depth, const double* x, Put put) {
