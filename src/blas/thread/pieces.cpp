@@ -142,7 +142,8 @@ struct Pieces::Job {
   }
 };
 
-// A thread's own copies of both operands, panel by panel as they are needed.
+// A thread's own copies of both operands, made panel by panel as they are needed, and the sums that they
+// give.
 class Pieces::Copies {
  public:
   // The numbers that they take.
@@ -278,6 +279,7 @@ bool Pieces::form(idx parts, double saving, const GemmCall* products, int count,
   GemmCall chains = products->columns(0, 0);
   if (count == 1) chains = take_chains(*products);
   Order order(marks_, m_, n_, below_ > 0);
+  // Panels that meet lines of many kinds cost more: then the other side may have fewer.
   if (order.runs > 2 * ((order.across ? n_ : m_) + panel_width - 1) / panel_width) {
     const Order turned(marks_, m_, n_, !order.across);
     if (turned.count < order.count) order = turned;

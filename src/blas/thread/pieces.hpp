@@ -27,7 +27,7 @@ class Pieces {
   // What stands for beta C before a dot product is added, when beta is 0.
   double zero_of(idx i, idx j) const { return marks_[i + j * m_] & Signed ? -0.0 : 0; }
 
-  // The elements of C that lie in pieces. False: there is no memory, and C is as it was.
+  // The elements of C that lie in pieces. False: there is no memory, and C is as it was unless beta is 0.
   bool multiply(idx parts, double saving, const GemmCall& g) { return form(parts, saving, &g, 1, nullptr); }
 
   // C := beta C + W + W' in a triangle, where W is the product `first` and W' the `second`. The pieces lie
