@@ -2,7 +2,7 @@
 #pragma once
 
 #include "blas/kernel/common/gemm/operands.hpp"
-#include "blas/kernel/common/gemm/shallow.hpp"
+#include "blas/kernel/common/gemm/streamed.hpp"
 #include "blas/kernel/common/gemm/tile.hpp"
 
 namespace {
@@ -167,11 +167,23 @@ INLINE bool packing_pays(const GemmCall& g) {
   return g.k > 6 || g.m > 40 || g.n > 40 || (g.ta != NoTrans && g.tb == NoTrans);
 }
 
+// Few rows fill no vectors. Where each element is one chain, in whole fours of the columns, these go into the
+// lanes instead. Returns the rest.
+INLINE GemmCall stream_few_rows(const GemmCall& g) {
+  const GemmCall fours = g.columns(0, round_down(g.n, 4));
+  const idx least = g.m == 4 || g.m > 8 ? 64 : 16;  // steps, from which on that pays
+  const bool alpha_rounds = g.alpha != 1 && g.alpha != -1;
+  if (g.ta != NoTrans || alpha_rounds || g.m > 11 || g.m == 8 || fours.n < 32 || g.k < least) return g;
+  ThinProduct::multiply<one_chain>(as_dots(fours), g.k);
+  return g.columns(fours.n, g.n - fours.n);
+}
+
 // A product that reads its operands in place. False: it is for the packed product.
 template <class Facts>
 INLINE bool multiplied_in_place(const GemmCall& g) {
   if (g.alpha == 0 || packing_pays<Facts>(g)) return false;
-  multiply_in_place(g);
+  const GemmCall rest = stream_few_rows(g);
+  if (rest.n > 0) multiply_in_place(rest);
   return true;
 }
 

@@ -4,6 +4,7 @@
 // matrix product.
 #pragma once
 
+#include "blas/drivers.hpp"
 #include "blas/kernel/common/level3/tri_leaf.hpp"
 #include "serv/scratch.hpp"
 
@@ -15,7 +16,9 @@ namespace tri {
 // factor of a product.
 template <Job job, class F>
 INLINE void each_block(const Block& whole, const Cut& cut, double alpha, F diagonal) {
-  const auto gemm = blas::SET::gemm.xdgemm;
+  const auto gemm = [](GEMM_ARGUMENTS) {
+    blas::multiply_beside({ta, tb, m, n, k, alpha, a, b, beta, c}, blas::SET::gemm.xdgemm_call);
+  };
   const bool collect = cut.form == Form::collect;
   for (idx count, r = 0; r < whole.count; r += count) {
     const Block t = whole.sides(r, count = min(cut.count, whole.count - r));
