@@ -56,6 +56,9 @@ struct BothSums {
   // Updates the `own` lines of the rest where they cross the block, with the bits of two products whose
   // pieces are even shares of the rest. False, also for no lines: this set sums such pieces in other ways.
   bool (*add)(const BothProducts& u, Span block, Span rest, idx pieces, Span own);
+  // Some columns of a product, from between two panels, with the bits that xdgemm_par gives for even shares
+  // of its rows, multiples of `unit`. False, and C is as it was: take the shares themselves.
+  bool (*row_shares)(const GemmCall& g, idx shares, idx unit, Span columns);
 };
 
 }  // namespace blas

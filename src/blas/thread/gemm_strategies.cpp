@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/edge.hpp"
+#include "blas/kernel/gemm_sums.hpp"
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/pieces.hpp"
 #include "blas/thread/settings.hpp"
@@ -247,35 +248,42 @@ const Strategy& strategy_of(const dgemm_prototype& plan) {
   return *strategy;
 }
 
-// Whether the parts fill no tile, and forming them as one pays. Over few steps they are as quick. Parts with
-// rows of their own mix several sums in each tile: over a few hundred steps that takes three times as long as
-// the parts, unless these have hardly a row each.
+// Whether the parts fill no tile, and forming them as one pays. Over few steps they are as quick.
 bool are_thin(const Product& g, const dgemm_prototype& plan) {
-  const bool by_rows = plan.strategy == jorv_blas_dgemm_1d_row && g.k < 512;
   const idx lines = plan.strategy == jorv_blas_dgemm_1d_row ? g.m : g.n;
-  return plan.descriptor && g.k > (by_rows ? 32 : 128) && lines < (by_rows ? 5 : 12) * plan.parts;
+  return plan.descriptor && g.k > 128 && lines < 12 * plan.parts;
 }
 
 // Fitted to a thousand shapes. Tiles with few rows or steps take longer than their multiplications, and where
 // parts with rows of their own meet, two threads write to each line of the cache.
 double saved_by_helpers(const Product& g, const dgemm_prototype& plan) {
-  if (plan.strategy == jorv_blas_dgemm_1d_row) return 0.6 * work(g.m, g.n, g.k + 2) - 1800 * double(g.n);
-  return 0.3 * work(max<idx>(g.m, 12), g.n, g.k + 8);
+  if (plan.strategy == jorv_blas_dgemm_1d_row) return 0.62 * work(g.m, g.n, g.k) - 1800 * double(g.n);
+  return 0.33 * work(max<idx>(g.m, 12), g.n, g.k + 8);
 }
 
-// A shallow product is slowest where its parts with rows of their own meet. So each thread takes some columns
-// of all parts instead: cut between tiles, these keep their bits. Tells how wide they are at least, or 0
-// where that doesn't pay: each thread has to pack all of A, and to begin all of its rows anew. That takes
-// longer than sharing lines of the cache where A has many rows, or is transposed.
-idx width_across(const Product& g, const dgemm_prototype& plan, const GemmDescriptor& desc) {
-  const bool by_rows = plan.strategy == jorv_blas_dgemm_1d_row ||
-                       (plan.strategy == jorv_blas_dgemm_2d_bsrc && plan.columns == 1);
-  const bool wide_tiles = plan.descriptor && desc.kr != 4;
-  if (!by_rows || !wide_tiles || g.k > 32 || g.m > 1024 * plan.parts) return 0;
-  if (work(g.m, g.k + 16) > 60 * work(g.n, plan.parts)) return 0;
-  const idx unit = round_up(desc.nr, 8);
-  const bool packs_quickly = g.ta == NoTrans || g.k <= 4 || g.n >= 48 * plan.parts;
-  return packs_quickly && g.n >= 4 * unit ? unit : 0;
+// Parts with rows of their own meet all of B, and where they border on each other, two threads write to the
+// same lines of the cache. So a thread that is alone forms all of them as one, and threads of a shallow
+// product some columns of all.
+bool multiply_row_shares(const Strategies& parts, double saving) {
+  const auto& [g, desc, plan, all_rows, all_columns, all_depth] = parts;
+  const bool by_rows = plan.strategy == jorv_blas_dgemm_1d_row,
+             in_tiles = plan.strategy == jorv_blas_dgemm_2d_bsrc && plan.columns == 1;
+  const BothSums* const both = kernel_table<Gemm>().both;
+  if (!(by_rows || in_tiles) || !plan.descriptor || !both || g.k < 1 || g.k >= 512) return false;
+  const idx count = plan.parts, unit = by_rows ? 1 : desc.mr, width = round_up(desc.nr, 8);
+  // Each thread that takes columns reads all of A.
+  const bool across = g.n >= (g.k <= 32 ? 4 : 6) * width && g.m <= 1024 * count &&
+                      work(g.m, g.k + 16) <= 60 * work(g.n, count);
+  // To go over C takes as long as two more steps.
+  if (across) saving = 0.3 * work(g.m, g.n, g.k + 2) - 1.5e4;
+  seamless(across ? min(count, g.n / width) : count, saving, [&](Team team) {
+    const Span own = across ? deal(g.n, team, width) : all_columns;
+    if ((across || team.size == 1) && both->row_shares(g, count, unit, own)) return;
+    const Team some = across ? Team{0, 1} : team;
+    for (idx rank = some.rank; rank < count; rank += some.size)
+      parts.multiply({parts.own({rank, count}).columns(own.from, own.n)});
+  });
+  return true;
 }
 
 Product product_at(void* const* p) {
@@ -307,18 +315,10 @@ void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prot
   const Strategies parts{product, desc, plan};
   const idx count = plan.parts;
   const double saving = saved_by_helpers(product, plan);
+  if (multiply_row_shares(parts, saving)) return;
   if (strategy.part && are_thin(product, plan) && Pieces::suit(product.m, product.n)) {
     Pieces pieces(product.m, product.n);
     if (add_pieces(product, desc, plan, 0, 0, pieces) && pieces.multiply(count, saving, product)) return;
-  }
-  if (const idx width = width_across(product, plan, desc)) {
-    // To go over C takes as long as two more steps.
-    const double saved = 0.3 * work(product.m, product.n, product.k + 2) - 3e4;
-    return seamless(min(count, product.n / width), saved, [&](Team slice) {
-      const Span own = deal(product.n, slice, width);
-      for (idx rank = 0; rank < count; ++rank)
-        parts.multiply({parts.own({rank, count}).columns(own.from, own.n)});
-    });
   }
   if (strategy.part) return void(parallel(count, saving, [&](Team part) { strategy.part(parts, part); }));
   Helpers::gather(count, saving, [&](Helpers& helpers) {

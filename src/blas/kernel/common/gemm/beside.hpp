@@ -374,7 +374,7 @@ class Beside {
   }
 };
 
-template <class Facts>
-constexpr blas::BothSums both_sums{Beside<Facts>::room, Beside<Facts>::copy, Beside<Facts>::add};
+template <class Facts, auto RowShares>
+constexpr blas::BothSums both_sums{Beside<Facts>::room, Beside<Facts>::copy, Beside<Facts>::add, RowShares};
 
 }  // namespace

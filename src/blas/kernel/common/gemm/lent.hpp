@@ -8,6 +8,7 @@
 #include "blas/kernel/common/gemm/extended.hpp"
 #include "blas/kernel/common/gemm/few_by_few.hpp"
 #include "blas/kernel/common/gemm/lent_names.hpp"
+#include "blas/kernel/common/gemm/row_shares.hpp"
 #include "blas/kernel/common/gemm/variants.hpp"
 #include "blas/kernel/common/names.hpp"
 #include "blas/kernel/gemm_sums.hpp"
@@ -206,7 +207,7 @@ struct LentProduct {
 
   static constexpr const blas::BothSums* both = []() -> const blas::BothSums* {
     if constexpr (own_kernel<Facts>) return nullptr;
-    else return &both_sums<Facts>;
+    else return &both_sums<Facts, RowShares<LentProduct, Facts>::multiply>;
   }();
 
   static int xdgemm_par(GEMM_ARGUMENTS, int version, GemmDescriptor& desc) {
