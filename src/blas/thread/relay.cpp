@@ -8,25 +8,40 @@ namespace blas {
 // the end each element takes its own.
 struct Relay::Cell {
   static constexpr idx size = cell_height * cell_width;
+  using Sums = double[3][size];
+  static constexpr idx at(Sum sum) { return sum / 2; }
 
   idx i, j;
-  int pairs[2][3];                    // of columns that are summed so, in the first product and in the second
-  alignas(64) std::atomic<idx> next;  // the steps that it waits for
-  alignas(64) double sums[3][size];
+  int pairs[2][3];  // of columns that are summed so, in the first product and in the second
+  // Twice the task that it waits for, and one more while somebody writes its sums.
+  alignas(64) std::atomic<idx> next;
+  alignas(64) std::atomic<double> sums[3][size];
 
   bool is_in(bool later) const { return pairs[later][0] | pairs[later][1] | pairs[later][2]; }
-  double* of(Sum sum) { return sums[sum / 2]; }
+  bool waits_for(idx task) const { return next.load(std::memory_order_acquire) == 2 * task; }
+  bool has_passed(idx task) const { return next.load(std::memory_order_acquire) > 2 * task; }
+
+  // f(sum, e) for the sums that a product needs.
+  template <class F>
+  void each_sum(bool later, F f) const {
+    for (const Sum sum : {InBlocks, InHalves, InOne})
+      for (idx e = 0; pairs[later][at(sum)] && e < size; ++e) f(at(sum), e);
+  }
   // What comes from another core takes as long as a hundred steps.
   void fetch(bool later) {
     __builtin_prefetch(&next);
     for (const Sum sum : {InBlocks, InHalves, InOne})
-      for (idx e = 0; pairs[later][sum / 2] && e < size; e += 8) __builtin_prefetch(of(sum) + e, 1);
+      for (idx e = 0; pairs[later][at(sum)] && e < size; e += 8) __builtin_prefetch(sums[at(sum)] + e, 1);
   }
 };
 
-// The lines of a few steps, each side with and without the factor alpha.
+// The steps of a task, and what this thread has packed of them: the lines of each side, with and without the
+// factor alpha.
 struct Relay::Area {
   double* sides[2][2];
+  idx task;
+  GemmCall steps;
+  bool packed[2][2];
 };
 
 bool Relay::add_square(Span block) {
@@ -39,93 +54,172 @@ bool Relay::add_square(Span block) {
   return true;
 }
 
+// How W(i, j) is summed beside the diagonal blocks. The dot products there are those of W' too, so W has them
+// in both halves, and C takes them in the end.
+Sum Relay::beside(idx i, idx j) const {
+  const Sum sum = rectangles.sum_of(i, j), mirrored = rectangles.sum_of(j, i);
+  return sum == InNone && is_dot(mirrored) ? mirrored : sum;
+}
+
 template <class F>
 void Relay::each(const Cell& cell, F f) const {
   const idx n = first_.n;
   for (idx j = cell.j; j < min(n, cell.j + cell_width); ++j)
     for (idx i = cell.i; i < min(n, cell.i + cell_height); ++i)
-      f(i, j, in_squares_.sum_of(i, j), rectangles.sum_of(i, j), i - cell.i + (j - cell.j) * cell_height);
+      f(i, j, in_squares_.sum_of(i, j), beside(i, j), i - cell.i + (j - cell.j) * cell_height);
 }
 
 void Relay::begin(Cell& cell) const {
   cell.next = 0;
   __builtin_memset(cell.pairs, 0, sizeof cell.pairs);
-  __builtin_memset(cell.sums, 0, sizeof cell.sums);
+  for (auto& sums : cell.sums)
+    for (std::atomic<double>& sum : sums) sum.store(0, std::memory_order_relaxed);
   each(cell, [&](idx i, idx j, Sum square, Sum beside, idx at) {
     const int pair = 1 << (j - cell.j) / 2;
-    if (square != InNone) cell.pairs[0][square / 2] |= pair;
-    if (beside != InNone) cell.pairs[0][beside / 2] |= pair, cell.pairs[1][beside / 2] |= pair;
+    if (square != InNone) cell.pairs[0][Cell::at(square)] |= pair;
+    if (beside != InNone) cell.pairs[0][Cell::at(beside)] |= pair;
+    if (beside != InNone && !is_dot(beside)) cell.pairs[1][Cell::at(beside)] |= pair;
     if (beside != InNone && first_.beta != 0 && !is_dot(beside))
-      cell.of(beside)[at] = first_.beta * first_.c(i + 1, j + 1);
+      cell.sums[Cell::at(beside)][at].store(first_.beta * first_.c(i + 1, j + 1), std::memory_order_relaxed);
   });
 }
 
 // After the last steps of a product. The factor of a dot product waits for its sum.
-void Relay::end(Cell& cell, const GemmCall& g, bool last) const {
+void Relay::end(const Cell& cell, const double (*sums)[Cell::size], const GemmCall& g, bool later) const {
   each(cell, [&](idx i, idx j, Sum square, Sum beside, idx at) {
-    double& c = g.c(i + 1, j + 1);
-    if (square != InNone && &g == &first_) {
-      const double sum = cell.of(square)[at];
+    if (square != InNone && !later) {
+      const double sum = sums[Cell::at(square)][at];
       w_[i + j * g.n] = is_dot(square) ? 0 + g.alpha * sum : sum;
     }
     if (beside == InNone) return;
-    double& sum = cell.of(beside)[at];
-    if (is_dot(beside)) {
-      c = (g.beta == 0 ? rectangles.zero_of(i, j) : g.beta * c) + g.alpha * sum;
-      sum = 0;
-    } else if (last) {
-      c = sum;
-    }
+    const double sum = sums[Cell::at(beside)][at];
+    if (later && !is_dot(beside)) g.c(i + 1, j + 1) = sum;
+    if (!later && is_dot(beside)) w_[i + j * g.n] = g.alpha * sum;
   });
 }
 
-void Relay::go_on(Cell* cells, idx count, idx task, const Area& area) {
+static void include(Span& span, idx from, idx end) {
+  if (span.n > 0) from = min(from, span.from), end = max(end, span.end());
+  span = {from, end - from};
+}
+
+void Relay::choose(idx task, Area& area) const {
+  if (area.task == task) return;
+  const idx from = (task < tasks_ ? task : task - tasks_) * steps_;
+  const GemmCall& whole = task < tasks_ ? first_ : second_;
+  area.task = task;
+  area.steps = whole.steps(from, min(steps_, whole.k - from));
+  __builtin_memset(area.packed, 0, sizeof area.packed);
+}
+
+const double* Relay::side(bool right, bool scaled, Area& area) const {
+  const GemmCall& g = area.steps;
+  scaled = scaled && g.alpha != 1;
+  double* const panels = area.sides[right][scaled];
+  const Span lines = lines_[area.task >= tasks_][right];
+  const CMat from = right ? g.columns(lines.from, lines.n).b : g.rows(lines.from, lines.n).a;
+  if (!area.packed[right][scaled])
+    kernel_.pack(lines.n, g.k, from, right ? g.tb != NoTrans : g.ta == NoTrans, scaled ? g.alpha : 1, right,
+                 panels + lines.from * g.k);
+  area.packed[right][scaled] = true;
+  return panels;
+}
+
+// Adds the steps of a task to a cell, as soon as await() is over, unless somebody else has done so. All but
+// the last few instructions can be done twice: so a thread that loses its processor here stops nobody.
+template <class Await>
+void Relay::add(Cell& cell, idx task, Area& area, Await await) {
   const bool later = task >= tasks_;
-  const idx turn = later ? task - tasks_ : task, from = turn * steps_;
-  const GemmCall& whole = later ? second_ : first_;
-  const GemmCall g = whole.steps(from, min(steps_, whole.k - from));
-
-  bool packed[2][2]{};
-  const auto side = [&](bool right, bool scaled) {
-    scaled = scaled && g.alpha != 1;
-    double* const panels = area.sides[right][scaled];
-    if (!packed[right][scaled])
-      kernel_.pack(g.n, g.k, right ? g.b : g.a, right ? g.tb != NoTrans : g.ta == NoTrans,
-                   scaled ? g.alpha : 1, right, panels);
-    packed[right][scaled] = true;
-    return panels;
+  const int* const pairs = cell.pairs[later];
+  const bool in_one = pairs[Cell::at(InOne)];
+  choose(task, area);
+  const GemmCall g = area.steps;
+  const auto form = [&](Sum sum, idx step, idx steps, double* sums) {
+    const double* const a = side(false, sum != InOne, area) + cell.i * g.k + step * cell_height;
+    const double* const b = side(true, sum == InOne && !is_dot(sum), area) + cell.j * g.k + step * cell_width;
+    const int own = pairs[Cell::at(sum)];
+    const idx first = own == 2 ? 2 : 0, columns = own == 3 ? 4 : 2;
+    kernel_.add(sum, min(g.n - cell.i, cell_height), columns, steps, a, b + first,
+                sums + first * cell_height);
   };
-  for (Cell* cell = cells; cell < cells + count; ++cell) {
-    const int* const pairs = cell->pairs[later];
-    const bool in_one = pairs[InOne / 2];
-    if (!cell->is_in(later)) continue;
-    if (cell + 1 < cells + count) cell[1].fetch(later);
-    const auto add = [&](Sum sum, idx step, idx steps, double* sums) {
-      const double* const a = side(false, sum != InOne) + cell->i * g.k + step * cell_height;
-      const double* const b = side(true, sum == InOne && !is_dot(sum)) + cell->j * g.k + step * cell_width;
-      const idx first = pairs[sum / 2] == 2 ? 2 : 0, columns = pairs[sum / 2] == 3 ? 4 : 2;
-      kernel_.add(sum, min(g.n - cell->i, cell_height), columns, steps, a, b + first,
-                  sums + first * cell_height);
-    };
-    alignas(64) double blocks[2][most_blocks][Cell::size];
+  alignas(64) double blocks[2][most_blocks][Cell::size];
+  const auto each_block = [&](auto f) {
     for (const Sum sum : {InBlocks, InHalves})
-      for (idx b = 0; pairs[sum / 2] && b * depth_ < g.k; ++b) {
-        double* const sums = blocks[sum / 2][b];
-        __builtin_memset(sums, 0, sizeof blocks[0][0]);
-        add(sum, b * depth_, min(depth_, g.k - b * depth_), sums);
-      }
+      for (idx b = 0; pairs[Cell::at(sum)] && b * depth_ < g.k; ++b) f(sum, b, blocks[Cell::at(sum)][b]);
+  };
+  each_block([&](Sum sum, idx b, double* sums) {
+    __builtin_memset(sums, 0, sizeof blocks[0][0]);
+    form(sum, b * depth_, min(depth_, g.k - b * depth_), sums);
+  });
 
-    // Nobody is to wait while this thread packs.
-    if (in_one) side(false, false), side(true, !is_dot(InOne));
-    bell_.wait([=] { return cell->next.load(std::memory_order_acquire) == task; });
-    for (const Sum sum : {InBlocks, InHalves})
-      for (idx b = 0; pairs[sum / 2] && b * depth_ < g.k; ++b)
-        for (idx e = 0; e < Cell::size; ++e) cell->of(sum)[e] += blocks[sum / 2][b][e];
-    if (in_one) add(InOne, 0, g.k, cell->of(InOne));
-    if (from + g.k == whole.k) end(*cell, whole, later);
-    cell->next.store(task + 1, std::memory_order_release);
-    bell_.ring();
+  // Nobody is to wait while this thread packs.
+  if (in_one) side(false, false, area), side(true, !is_dot(InOne), area);
+  await();
+  if (!cell.waits_for(task)) return;
+  alignas(64) Cell::Sums sums;
+  cell.each_sum(later,
+                [&](idx sum, idx e) { sums[sum][e] = cell.sums[sum][e].load(std::memory_order_relaxed); });
+  each_block([&](Sum sum, idx, const double* block) {
+    for (idx e = 0; e < Cell::size; ++e) sums[Cell::at(sum)][e] += block[e];
+  });
+  if (in_one) {
+    choose(task, area);  // it may have packed another one since
+    form(InOne, 0, g.k, sums[Cell::at(InOne)]);
   }
+
+  idx now = 2 * task;
+  if (!cell.next.compare_exchange_strong(now, now + 1, std::memory_order_acquire)) return;
+  if (const GemmCall& whole = later ? second_ : first_; task % tasks_ == tasks_ - 1)
+    end(cell, sums, whole, later);
+  cell.each_sum(later,
+                [&](idx sum, idx e) { cell.sums[sum][e].store(sums[sum][e], std::memory_order_relaxed); });
+  cell.next.store(2 * (task + 1), std::memory_order_release);
+  bell_.ring();
+}
+
+// The thread that has the steps before doesn't come: it may have lost its processor. Then this one adds them,
+// to all cells that wait for them. Where several do so, each begins with other cells.
+bool Relay::stand_in(Cell* cells, idx count, idx first, idx task, Area& area) {
+  const idx missing = cells[first].next.load(std::memory_order_acquire) / 2;
+  bool helped = false;
+  for (idx i = 0, at = first + (task - missing - 1) * 3; i < count; ++i, ++at) {
+    Cell& cell = cells[at % count];
+    if (!cell.is_in(missing >= tasks_) || !cell.waits_for(missing)) continue;
+    add(cell, missing, area, [] {});
+    helped = true;
+  }
+  return helped;
+}
+
+void Relay::go_on(Cell* cells, idx count, idx task, Area& area) {
+  const bool later = task >= tasks_;
+  for (idx i = 0; i < count; ++i) {
+    if (!cells[i].is_in(later) || cells[i].has_passed(task)) continue;
+    if (i + 1 < count) cells[i + 1].fetch(later);
+    add(cells[i], task, area, [&] {
+      int turns = 0;
+      bell_.wait([&] { return cells[i].next.load(std::memory_order_acquire) >= 2 * task; },
+                 [&, turns]() mutable {
+                   if (++turns < Patience) return false;
+                   turns = 0;
+                   return stand_in(cells, count, i, task, area);
+                 });
+    });
+  }
+}
+
+void Relay::add_to_c() const {
+  const idx n = first_.n;
+  for (const Span* s = square_; s < square_ + squares_; ++s)
+    add_both_halves(uplo_, s->n, {w_ + s->from * (n + 1), n}, first_.beta,
+                    first_.c.from(s->from + 1, s->from + 1));
+  for (idx j = 0; j < n; ++j)
+    for (idx i = 0; i < n; ++i) {
+      if (!is_dot(rectangles.sum_of(i, j))) continue;
+      double& c = first_.c(i + 1, j + 1);
+      c = (first_.beta == 0 ? rectangles.zero_of(i, j) : first_.beta * c) + w_[i + j * n];
+      c += w_[j + i * n];
+    }
 }
 
 bool Relay::run(idx parts, double saving) {
@@ -141,32 +235,42 @@ bool Relay::run(idx parts, double saving) {
   const Scratch<double> area(n * n + parts * of_part);
   if (!cells || !area) return false;
   w_ = area.get();
-
-  idx count = 0, chains = 0;  // cells
+  idx count = 0, chains = 0, again = 0;  // cells
   for (idx j = 0; j < n; j += cell_width)
     for (idx i = 0; i < n; i += cell_height) {
       Cell& cell = cells.get()[count];
       cell.i = i, cell.j = j;
       begin(cell);
-      count += cell.is_in(false), chains += cell.pairs[0][InOne / 2] != 0;
+      count += cell.is_in(false), chains += cell.pairs[0][Cell::at(InOne)] != 0;
+      again += cell.is_in(true);
+      for (const bool later : {false, true}) {
+        if (!cell.is_in(later)) continue;
+        include(lines_[later][false], i, min(n, i + cell_height));
+        include(lines_[later][true], j, min(n, j + cell_width));
+      }
     }
 
   // Then all threads would wait for one.
   if (chains > 0 && chains < 3) return false;
 
-  const idx all = squares_ == 1 && square_[0].n == n ? tasks_ : 2 * tasks_;
+  const idx all = again > 0 ? 2 * tasks_ : tasks_;
   std::atomic<idx> next = 0;
+  bool helped = true;
   seamless(parts, saving, [&](Team part) {
+    // The kernel of a single block is twice as quick as this one on one thread.
+    if (part.size == 1 && square_[0].n == n) {
+      helped = false;
+      return;
+    }
     double* p = area.get() + n * n + part.rank * of_part;
     Area own;
+    own.task = -1;
     for (const int right : {0, 1})
       for (double*& side : own.sides[right]) side = p, p += lines[right] * steps_;
     for (idx task; (task = next++) < all;) go_on(cells.get(), count, task, own);
   });
-  for (const Span* s = square_; s < square_ + squares_; ++s)
-    add_both_halves(uplo_, s->n, {w_ + s->from * (n + 1), n}, first_.beta,
-                    first_.c.from(s->from + 1, s->from + 1));
-  return true;
+  if (helped) add_to_c();
+  return helped;
 }
 
 }  // namespace blas

@@ -39,13 +39,22 @@ class Relay {
   struct Area;
 
   static constexpr int most_blocks = 4;  // of the depth, that a thread takes at a time
+  static constexpr int Patience = 25;    // times 2 microseconds: about as long as the steps of a task take
 
   bool is_dot(Sum sum) const { return sum == InOne && first_.ta != NoTrans; }
+  Sum beside(idx i, idx j) const;
   template <class F>
   void each(const Cell& cell, F f) const;
   void begin(Cell& cell) const;
-  void end(Cell& cell, const GemmCall& g, bool last) const;
-  void go_on(Cell* cells, idx count, idx task, const Area& area);
+  void end(const Cell& cell, const double (*sums)[cell_height * cell_width], const GemmCall& g,
+           bool later) const;
+  void choose(idx task, Area& area) const;
+  const double* side(bool right, bool scaled, Area& area) const;
+  template <class Await>
+  void add(Cell& cell, idx task, Area& area, Await await);
+  bool stand_in(Cell* cells, idx count, idx first, idx task, Area& area);
+  void go_on(Cell* cells, idx count, idx task, Area& area);
+  void add_to_c() const;
 
   const GemmSums& kernel_ = *kernel_table<Gemm>().sums;
   const Uplo uplo_;
@@ -53,7 +62,8 @@ class Relay {
   Pieces in_squares_;
   idx squares_ = 0;
   Span square_[128];
-  double* w_ = nullptr;  // of the squares
+  double* w_ = nullptr;  // what C takes in the end
+  Span lines_[2][2]{};   // that the first product and the second need, on each side
   idx depth_ = 0, steps_ = 0, tasks_ = 0;
   Bell bell_;
 };
