@@ -11,6 +11,7 @@
 #include <cstring>
 #include <new>
 
+#include "blas/blas.hpp"
 #include "serv/helpers.hpp"
 #include "serv/shared_lines.hpp"
 #include "support/child_rows.hpp"
@@ -95,6 +96,13 @@ void hold_up_owners(bool of_others) {
     for (const Ticks start = ticks(); ticks() - start < 20'000;) continue;
 }
 
+void add_to(std::uint64_t& hash, double x) {
+  std::uint64_t bits;
+  std::memcpy(&bits, &x, sizeof bits);
+  hash = (hash ^ bits) * 0x9e3779b97f4a7c15;
+  hash ^= hash >> 29;
+}
+
 // INFO, what the arrays hold, and the most parts that anything was cut into, in a new process.
 Answers answers_on(int processors, const Routine& routine, int order, void (*hear)(bool) = nullptr) {
   return in_child({}, [&] {
@@ -109,12 +117,7 @@ Answers answers_on(int processors, const Routine& routine, int order, void (*hea
     parallel(8, 1e15, [](Team) { platform::sleep(1e-3); });
     const int info = call();
     std::uint64_t hash = 1;
-    for (const double x : call.results()) {
-      std::uint64_t bits;
-      std::memcpy(&bits, &x, sizeof bits);
-      hash = (hash ^ bits) * 0x9e3779b97f4a7c15;
-      hash ^= hash >> 29;
-    }
+    for (const double x : call.results()) add_to(hash, x);
     return Answers{info, int(hash), int(hash >> 32), parts};
   });
 }
@@ -153,6 +156,38 @@ TEST(SharedLines, AreTaken) {
                        }),
               Answers{0})
         << name;
+  }
+}
+
+// The sums of these updates travel from thread to thread, and others take the steps of a thread that has
+// none.
+TEST(Relay, DoesNotDependOnThreadsWithoutAProcessor) {
+  const struct {
+    Op trans;
+    idx n, k;
+  } cases[]{{NoTrans, 27, 12'000}, {NoTrans, 50, 20'000}, {Trans, 30, 20'000}, {Trans, 50, 70'000}};
+  for (const auto& [trans, n, k] : cases) {
+    const auto answers = [&, trans = trans, n = n, k = k](int busy) {
+      return in_child({}, [&] {
+        use_threads(8);
+        std::vector<double> a(n * k), b(n * k), c(n * n);
+        for (idx i = 0; i < n * k; ++i) a[i] = double(i % 1009) / 7, b[i] = double(i % 997) / 11;
+        for (int i = 0; i < busy; ++i)
+          platform::start_thread([] {
+            for (volatile int turns = 0;; turns = turns + 1) continue;
+          });
+        std::uint64_t hash = 1;
+        for (int calls = 0; calls < 8; ++calls) {
+          const idx ld = trans == Trans ? k : n;
+          blas::dsyr2k(Lower, trans, n, k, 1, {a.data(), ld}, {b.data(), ld}, 0.5, {c.data(), n});
+          for (const double x : c) add_to(hash, x);
+        }
+        return Answers{int(hash), int(hash >> 32)};
+      });
+    };
+    const Answers quiet = answers(0);
+    ASSERT_FALSE(quiet.empty());
+    EXPECT_EQ(answers(2 * int(platform::usable_processors())), quiet) << "order " << n << ", depth " << k;
   }
 }
 

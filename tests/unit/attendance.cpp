@@ -50,7 +50,8 @@ TEST(Attendance, ARegionLosesWhatItsHelpersDontSave) {
   } cases[]{
       {"on a quiet machine", 0.1, 0.02, 7, 0.7, 0},
       {"whose caller has little to do", 0.1, 0.5, 7, 0.7, 0},
-      {"with late helpers", 0.5, 3, 7, 0.7, 29.6875},
+      {"with late helpers", 0.5, 3, 7, 0.7, 39.6875},
+      {"whose caller has done the parts of late helpers", 3, 6, 7, 5, 50.625},
       {"with late helpers, but long before they are", 20, 3, 7, 140, 0},
   };
   for (const auto& row : cases) {
@@ -130,6 +131,28 @@ TEST(Attendance, ThreadsAreAsManyAsGetAProcessor) {
     EXPECT_EQ(processors.given(8, now + ms(3000)), 8) << "it asks anew";
     EXPECT_EQ(processors.given(8, now - ms(1e5)), 8) << "the clock has gone back";
   }
+}
+
+TEST(Attendance, ACrowdIsLookedForAfterLongWaits) {
+  Crowd crowd;
+  Ticks now = ms(1e6);
+  crowd.region_ended(ms(3), ms(1), now);
+  crowd.region_ended(ms(0.01), ms(0.1), now);
+  EXPECT_FALSE(crowd.is_doubtful(now)) << "these are usual";
+  crowd.region_ended(ms(1), ms(3), now);
+  EXPECT_TRUE(crowd.is_doubtful(now));
+  EXPECT_FALSE(crowd.is_there(now));
+
+  crowd.counted(true, now);
+  EXPECT_TRUE(crowd.is_there(now + ms(49)));
+  EXPECT_FALSE(crowd.is_there(now - ms(1e5))) << "the clock has gone back";
+  EXPECT_FALSE(crowd.is_doubtful(now));
+  EXPECT_TRUE(crowd.is_doubtful(now += ms(50))) << "it is counted as long as it is there";
+
+  crowd.counted(false, now);
+  EXPECT_FALSE(crowd.is_there(now));
+  crowd.region_ended(ms(1), ms(3), now + ms(49));
+  EXPECT_FALSE(crowd.is_doubtful(now + ms(49))) << "a quiet machine may have stalls";
 }
 
 TEST(Attendance, HelpersAreLookedForWhereTheyMayHaveSlept) {

@@ -181,6 +181,7 @@ void Relay::add(Cell& cell, idx task, Area& area, Await await) {
 // to all cells that wait for them. Where several do so, each begins with other cells.
 bool Relay::stand_in(Cell* cells, idx count, idx first, idx task, Area& area) {
   const idx missing = cells[first].next.load(std::memory_order_acquire) / 2;
+  if (missing >= task) return false;  // it has just come
   bool helped = false;
   for (idx i = 0, at = first + (task - missing - 1) * 3; i < count; ++i, ++at) {
     Cell& cell = cells[at % count];

@@ -9,7 +9,8 @@
 //   768 .. 1151     3          a b c d e f
 //
 // Every step is read by one thread. Blocks of the depth that have a sum of their own are summed before the
-// cell arrives.
+// cell arrives. Where a thread doesn't come, for it may have lost its processor, those that wait for it take
+// its steps over.
 #pragma once
 
 #include "blas/thread/pieces.hpp"

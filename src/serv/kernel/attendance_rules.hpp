@@ -18,9 +18,11 @@ class Debt {
   Ticks at(Ticks now) const { return max<Ticks>(balance(now), 0) / Patience; }
 
   // After a region in which the calling thread has worked and waited so long. Each helper saves about as much
-  // time as that thread worked. Not if it came late and this thread did its part too: so there is a limit.
+  // time as that thread worked. Not if it came late and this thread did its part too: so there is a limit. A
+  // thread that has waited most of the time has probably done so.
   void region_ended(Ticks worked, Ticks waited, idx helpers, Ticks saving, Ticks now) {
-    add(waited - min(helpers * worked, saving), now);
+    const Ticks most = waited > worked ? max<Ticks>(saving - worked, 0) : saving;
+    add(waited - min(helpers * worked, most), now);
   }
   void add(Ticks lost, Ticks now) {
     if (lost > 0) paid_ = now + min(balance(now) + Patience * min(lost, Free), Patience * Most);
@@ -112,6 +114,35 @@ class Apart {
   idx seen_ = 1;                                          // threads, each on a processor of its own
   Ticks next_ = 0;                                        // when to look where they are
   bool crowded_ = false;
+};
+
+// Where each processor has another program already, some thread of a team has always lost its own, and a call
+// of many rounds waits for it in each of them: a QR of 100,000 x 20 takes three times as long as on one
+// thread. So such calls have no helpers then, unless they are so long that a team's larger share of the
+// processors counts for more.
+class Crowd {
+ public:
+  static constexpr Ticks Large = 5 * Millisecond;  // what a call must save
+
+  bool is_there(Ticks now) const { return crowded_ && is_known(now); }
+
+  // To count who runs takes 10 microseconds, and helpers must be asleep. So it is done only when a region has
+  // waited for long, and as long as there is a crowd.
+  void region_ended(Ticks worked, Ticks waited, Ticks now) {
+    if (waited > max(worked, Millisecond / 4) && !is_known(now)) doubtful_ = true;
+  }
+  bool is_doubtful(Ticks now) const { return doubtful_ && !is_known(now); }
+  void counted(bool crowded, Ticks now) {
+    counted_ = now;
+    crowded_ = doubtful_ = crowded;
+  }
+
+ private:
+  static constexpr Ticks Holds = 50 * Millisecond;
+  bool is_known(Ticks now) const { return now >= counted_ && now - counted_ < Holds; }
+
+  std::atomic<Ticks> counted_ = -Holds;
+  std::atomic<bool> doubtful_ = false, crowded_ = false;
 };
 
 // Other programs keep processors busy, and a container may have a quota that the system doesn't tell. A

@@ -70,7 +70,7 @@ bool Helpers::share_a_processor(const Slot* threads, idx count) {
 void Helpers::gather(idx parts, double work, void (*lead)(void* body, Helpers&), void* body) {
   parts = min(parts, Most);
   if (heard) heard(parts);
-  const Call call(parts, work);
+  const Call call(parts, work, Call::Rounds::Many);
   if (call.threads == 1) {
     Helpers none;
     return lead(body, none);
@@ -89,7 +89,7 @@ void Helpers::gather(idx parts, double work, void (*lead)(void* body, Helpers&),
 // until all parts are done.
 void Helpers::once(double work, Job job, bool seamless) {
   if (heard) heard(job.parts);
-  const Call call(job.parts, work);
+  const Call call(job.parts, work, Call::Rounds::One);
   if (seamless) job.parts = call.threads;
   if (call.threads == 1) return Helpers().run(job);
   in_region(call, work, job, [](Helpers& helpers, Slot* slots, Team self) {
