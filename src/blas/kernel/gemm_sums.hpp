@@ -17,13 +17,10 @@ enum Sum : std::uint8_t {
 };
 
 struct GemmSums {
-  // Whether the sums of a piece have a name above; without a descriptor it goes to xdgemm.
-  bool (*known)(const GemmCall& piece, bool by_descriptor);
-  // How xdgemm_par sums the elements of a piece, and xdgemm where the depth is above 128.
-  void (*mark)(const GemmCall& piece, std::uint8_t* marks, idx apart);
+  // How xdgemm_par sums the elements of a piece, or xdgemm, where the depth is above 128. False: in a way
+  // that has no name above.
+  bool (*mark)(const GemmCall& piece, bool by_descriptor, std::uint8_t* marks, idx apart);
   idx (*depth)(idx k);  // of a block
-  // A product in which all are single chains. It can be cut anywhere.
-  void (*multiply_chains)(const GemmCall& g);
 
   // Sums in cells of 12 x 4 sums, column by column. Some lines are packed in panels of twelve, or of four
   // for the other side, with zeros in place of lines that are missing.
@@ -31,10 +28,10 @@ struct GemmSums {
   // The sums of up to 12 rows and of two or four columns go on. Those of a block begin with 0.
   void (*add)(Sum sum, idx rows, idx columns, idx steps, const double* a, const double* b, double* sums);
   // Lines of the same kind in any order. `pack_panel` copies up to eight side by side. `add_lines` lets those
-  // of a panel meet others, which can be from anywhere in such panels: one chain goes on from the totals,
-  // eight for each line, and the sums of a block are added to them.
+  // of a panel meet others, which can lie anywhere, each with its steps `apart`. One chain goes on from the
+  // totals, eight for each line, and the sums of a block are added to them.
   void (*pack_panel)(idx lines, idx steps, CMat x, bool across, double factor, double* panel);
-  void (*add_lines)(Sum sum, idx lines, idx steps, const double* panel, const double* const* line,
+  void (*add_lines)(Sum sum, idx lines, idx steps, const double* panel, const double* const* line, idx apart,
                     double* totals);
   bool parts_keep_signs = false;  // xdgemm_par: a dot product of -0 stays -0 when beta is 0
 };

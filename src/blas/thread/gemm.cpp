@@ -70,11 +70,9 @@ void product_in_one(const Product& p, idx parts) {
   constexpr idx strip = 120;  // whole tiles of every set with wide vectors
   const double saving = work(p.m, p.n, p.k);
   if (p.alpha == 0 || saving < 1e5 || serv::cpu_detect() < Code::Avx) return xdgemm_call(p);
-  if (p.k > 128 && Pieces::suit(p.m, p.n) && kernel_table<Gemm>().sums->known(p, false)) {
+  if (p.k > 128 && Pieces::suit(p.m, p.n)) {
     Pieces whole(p.m, p.n);
-    whole.add(p, 0, 0);
-    if (!whole.multiply(parts, saving, p)) xdgemm_call(p);
-    return;
+    if (whole.add(p, 0, 0) && whole.multiply(parts, saving, p)) return;
   }
   seamless(min(parts, p.m / strip), saving, [&](Team part) {
     const Span own = deal(p.m, part, strip);
@@ -135,9 +133,7 @@ void GemmRound::run(const GemmCall& g, Team part) {
 
 bool GemmRound::add_to(Pieces& pieces, const GemmCall& g, idx i, idx j) {
   if (plan.strategy) return add_pieces({g}, desc, plan, i, j, pieces);
-  if (!kernel_table<Gemm>().sums->known(g, false)) return false;
-  pieces.add(g, i, j);
-  return true;
+  return pieces.add(g, i, j);
 }
 
 void dgemm_call(const GemmCall& g) {

@@ -303,9 +303,8 @@ bool add_pieces(const Product& product, GemmDescriptor& desc, const dgemm_protot
   const Strategies parts{product, desc, plan};
   for (idx rank = 0; rank < plan.parts; ++rank) {
     const Product piece = parts.own({rank, plan.parts});
-    if (!kernel_table<Gemm>().sums->known(piece, true)) return false;
     const idx from = piece.c.p - product.c.p, ld = product.c.ld;
-    pieces.add(piece, i + from % ld, j + from / ld, true);
+    if (!pieces.add(piece, i + from % ld, j + from / ld, true)) return false;
   }
   return true;
 }

@@ -21,13 +21,13 @@ class Pieces {
 
   Pieces(idx m, idx n);
   // What xdgemm forms from element (i, j) on, counted from 0, over more than 128 steps; or, `cut`, what
-  // xdgemm_par forms.
-  void add(const GemmCall& piece, idx i, idx j, bool cut = false);
+  // xdgemm_par forms. False: the set doesn't tell how it is summed.
+  bool add(const GemmCall& piece, idx i, idx j, bool cut = false);
   Sum sum_of(idx i, idx j) const { return Sum(marks_[i + j * m_] & ~Signed); }
   // What stands for beta C before a dot product is added, when beta is 0.
   double zero_of(idx i, idx j) const { return marks_[i + j * m_] & Signed ? -0.0 : 0; }
 
-  // The elements of C that lie in pieces. False: there is no memory, and C is as it was unless beta is 0.
+  // The elements of C that lie in pieces. False: there is no memory, and C is as it was.
   bool multiply(idx parts, double saving, const GemmCall& g) { return form(parts, saving, &g, 1, nullptr); }
 
   // C := beta C + W + W' in a triangle, where W is the product `first` and W' the `second`. The pieces lie
@@ -44,15 +44,10 @@ class Pieces {
 
   struct Order;
   struct Job;
-  class Copies;
+  class Worker;
 
   bool form(idx parts, double saving, const GemmCall* products, int count, double* squares);
-  bool share_depth(idx parts, double saving, const Job& job, const GemmCall& chains, double* copies) const;
-  GemmCall take_chains(const GemmCall& g);
-  void add_chains(const GemmCall& g, Team part) const;
-
-  // Of one operand in panels of eight lines.
-  idx size(idx steps) const { return round_up(max(m_, n_), panel_width) * steps; }
+  bool share_depth(idx parts, double saving, const Job& job, double* copies) const;
 
   const GemmSums& kernel_;
   const idx m_, n_;

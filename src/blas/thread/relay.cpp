@@ -48,8 +48,7 @@ bool Relay::add_square(Span block) {
   if (block.n == 0) return true;
   GemmCall g = first_.rows(block.from, block.n).columns(block.from, block.n);
   g.beta = 0;
-  if (!kernel_.known(g, false)) return false;
-  in_squares_.add(g, block.from, block.from);
+  if (!in_squares_.add(g, block.from, block.from)) return false;
   square_[squares_++] = block;
   return true;
 }

@@ -253,8 +253,7 @@ bool updated_by_relay(Uplo uplo, idx parts, const GemmCall& first, const GemmCal
       const Span block = paired_block(uplo, n, 2 * parts, j);
       const Span rows = uplo == Upper ? Span{0, block.from} : Span{block.end(), n - block.end()};
       const GemmCall g = first.rows(rows.from, rows.n).columns(block.from, block.n);
-      if (!relay.add_square(block) || !kernel_table<Gemm>().sums->known(g, false)) return false;
-      relay.rectangles.add(g, rows.from, block.from);
+      if (!relay.add_square(block) || !relay.rectangles.add(g, rows.from, block.from)) return false;
     }
   } else {
     const idx width = n / parts;

@@ -49,8 +49,9 @@ template <int H, int W, Chains Order>
 }
 
 // W lines meet a panel, whose own lie in the lanes.
-template <int W, blas::Sum S>
-[[gnu::noinline]] void add_beside(idx steps, const double* panel, const double* const* line, double* totals) {
+template <int W, blas::Sum S, bool Contiguous>
+[[gnu::noinline]] void add_beside(idx steps, const double* panel, const double* const* line, idx apart,
+                                  double* totals) {
   constexpr int width = blas::panel_width;
   struct Values {
     const double* of[W];
@@ -66,33 +67,39 @@ template <int W, blas::Sum S>
   Tile<width, W> t{};
   const DMat c{totals, width};
   if (S == blas::InOne) t = read<width, W>(c);
-  multiply_in_chains<S == blas::InHalves ? Chains{2, 4} : Chains{}>(t, steps, panel, width, values, width, 1);
+  multiply_in_chains<S == blas::InHalves ? Chains{2, 4} : Chains{}>(t, steps, panel, width, values,
+                                                                    Contiguous ? 1 : apart, 1);
   write(t, width, W, c, [](auto old, auto sum) { return S == blas::InOne ? sum : old + sum; });
 }
 
-template <blas::Sum S>
-void add_in_tiles(idx lines, idx steps, const double* panel, const double* const* line, double* totals) {
+template <blas::Sum S, bool Contiguous>
+void add_in_tiles(idx lines, idx steps, const double* panel, const double* const* line, idx apart,
+                  double* totals) {
   // As many sums as find room in the registers, in tiles of the same width.
   constexpr int most = (Set::lanes == 8 ? 8 : 6) / (S == blas::InHalves ? 2 : 1);
   constexpr auto tiles = []<int... W>(Indices<int, W...>) {
     struct {
-      void (*add[most])(idx, const double*, const double* const*, double*);
-    } all{{add_beside<W + 1, S>...}};
+      decltype(&add_beside<1, S, Contiguous>) add[most];
+    } all{{add_beside<W + 1, S, Contiguous>...}};
     return all;
   }(__make_integer_seq<Indices, int, most>{});
   for (idx left = (lines + most - 1) / most; left > 0; --left) {
     const idx own = (lines + left - 1) / left;
-    tiles.add[own - 1](steps, panel, line, totals);
+    tiles.add[own - 1](steps, panel, line, apart, totals);
     lines -= own, line += own, totals += own * blas::panel_width;
   }
 }
 
 [[maybe_unused]] void add_to_lines(blas::Sum sum, idx lines, idx steps, const double* panel,
-                                   const double* const* line, double* totals) {
-  const auto add = sum == blas::InOne      ? add_in_tiles<blas::InOne>
-                   : sum == blas::InHalves ? add_in_tiles<blas::InHalves>
-                                           : add_in_tiles<blas::InBlocks>;
-  add(lines, steps, panel, line, totals);
+                                   const double* const* line, idx apart, double* totals) {
+  const auto add = [=]<bool Contiguous>() {
+    const auto add = sum == blas::InOne      ? add_in_tiles<blas::InOne, Contiguous>
+                     : sum == blas::InHalves ? add_in_tiles<blas::InHalves, Contiguous>
+                                             : add_in_tiles<blas::InBlocks, Contiguous>;
+    add(lines, steps, panel, line, apart, totals);
+  };
+  if (apart == 1) add.template operator()<true>();
+  else add.template operator()<false>();
 }
 
 }  // namespace

@@ -176,12 +176,10 @@ struct LentProduct {
     else without_packing(g);
   }
 
-  // Without fused sums a thin piece has orders that follow its shape.
-  static bool has_known_sums(const GemmCall& g, bool by_descriptor) {
-    if (Set::fused || g.m < 1 || g.n < 1) return true;
-    return by_descriptor ? g.m >= Facts::min_m && g.n >= Facts::min_n : !Facts::thin(g);
-  }
-  static void mark_sums(const GemmCall& piece, std::uint8_t* marks, idx apart) {
+  static bool mark_sums(const GemmCall& piece, bool by_descriptor, std::uint8_t* marks, idx apart) {
+    // Without fused sums a thin piece has orders that follow its shape.
+    const bool low = piece.m < Facts::min_m || piece.n < Facts::min_n;
+    if (!Set::fused && (by_descriptor ? low : Facts::thin(piece))) return false;
     // A dot product that takes part as it is has the bits of a single block.
     const bool one_block = piece.ta != NoTrans && piece.alpha == 1 && piece.k <= Facts::depth(piece.k);
     const bool thin = Set::fused && Facts::thin(piece);
@@ -194,12 +192,15 @@ struct LentProduct {
                                                                     : blas::InBlocks;
       });
     });
+    return true;
   }
-  static void multiply_chains(const GemmCall& g) { multiply_thin_part(g, Facts::own_version(g.n, g.k, {})); }
-  static constexpr blas::GemmSums alike{
-      has_known_sums,  mark_sums,    Facts::depth,
-      multiply_chains, pack_cells,   add_to_cell,
-      ::pack_panel,    add_to_lines, (Facts::version_set & packing::PackAInStrips) != 0};
+  static constexpr blas::GemmSums alike{mark_sums,
+                                        Facts::depth,
+                                        pack_cells,
+                                        add_to_cell,
+                                        ::pack_panel,
+                                        add_to_lines,
+                                        (Facts::version_set & packing::PackAInStrips) != 0};
   static constexpr const blas::GemmSums* sums = []() -> const blas::GemmSums* {
     if constexpr (own_kernel<Facts>) return nullptr;
     else return &alike;
