@@ -119,6 +119,8 @@ class PendingBlock : Candidates {
       pieces = (rows - 1) / piece_height + 1;
     }
     if (!outgrows_one_core(height, n)) return;
+    // Where columns are shared, the bits follow the cuts. On that path they are the same for any team.
+    if (!by_rows && ilaenv(CodePath, "DLAQPS", ' ', m, n) == 0) return;
     parts = max(1, min(min(serv::get_max_threads(), Crew::most), by_rows ? pieces : n / 32));
   }
 
