@@ -241,10 +241,10 @@ bool update_by_slices(Uplo uplo, Op trans, idx n, idx k, idx parts, double alpha
 // Over a great many steps, with the bits that the cuts of dsyr2k give.
 bool updated_by_relay(Uplo uplo, idx parts, const GemmCall& first, const GemmCall& second) {
   const idx n = first.n, k = first.k;
-  if (parts < 2 || first.alpha == 0 || !Pieces::suit(n, n)) return false;
+  if (first.alpha == 0 || !Pieces::suit(n, n)) return false;
   const bool pairs = n > 16 && syr2k_pairs(uplo, first.ta, n, k, parts);
   // Measured: from where on this is the fastest way.
-  if (n <= 16 ? work(n, n, k) < 4e5 : k < (pairs ? 16000 : 2500)) return false;
+  if (n > 16 && k < (pairs ? 16000 : 2500)) return false;
   Relay relay(uplo, first, second);
   if (n <= 16) {
     if (!relay.add_square({0, n})) return false;
@@ -314,11 +314,13 @@ void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, dou
     gemm(trans, other(trans), rows.n, columns.n, k, alpha, block(trans, b, rows.from, 0),
          block(trans, a, columns.from, 0), 1., part);
   };
+  const bool small = k == 0 || (n <= 16 && work(n, n, k) < 4e5);
+  const idx parts = small ? 1 : allowed_threads();
+  if (parts <= 1) return square({0, n});
   const GemmCall first{trans, other(trans), n, n, k, alpha, a, b, beta, c},
       second{trans, other(trans), n, n, k, alpha, b, a, 1, c};
-  const idx parts = k == 0 ? 1 : allowed_threads();
   if (updated_by_relay(uplo, min(parts, Helpers::Most), first, second)) return;
-  if (parts <= 1 || n <= 16) return square({0, n});
+  if (n <= 16) return square({0, n});
   if (syr2k_pairs(uplo, trans, n, k, parts)) return paired(uplo, n, k, parts, square, rectangle);
   if (strips_in_one_pass(uplo, n, k, parts, first, second, square)) return;
   if (!strips_as_one(uplo, n, k, parts, first, second)) strips(uplo, n, k, parts, square, rectangle);

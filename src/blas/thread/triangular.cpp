@@ -186,7 +186,7 @@ void dtrsm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha
   const Shape s{side, m, n};
   const idx parts = min<idx>(allowed_threads(), s.sides());
   const int code = serv::cpu_detect();
-  if (!solve_pays(code, s, parts)) return solve(m, n, b);
+  if (!solve_pays(code, s, parts)) return xdtrsm(side, uplo, trans, diag, m, n, alpha, a, b);
   share_out(code, parts, s, cut_of_solve(code, s), strip_of_solve(s.order(), s.sides()), b, solve);
 }
 
@@ -201,7 +201,7 @@ void dtrmm(Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha
   const Shape s{side, m, n};
   const idx parts = allowed_threads();
   const int code = serv::cpu_detect();
-  if (parts <= 1 || !product_pays(code, s, parts)) return multiply(m, n, b);
+  if (parts <= 1 || !product_pays(code, s, parts)) return xdtrmm(side, uplo, trans, diag, m, n, alpha, a, b);
   share_out(code, parts, s, {share, chunk_unit(code, s)}, 0, b, multiply);
 }
 

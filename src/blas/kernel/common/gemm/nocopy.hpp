@@ -47,16 +47,24 @@ template <int K, class Put>
                      });
 }
 
+template <class Put>
+void rows_in_lanes(const GemmCall& g, Put put);
+
+// The same for few rows. Not inlined: small products would pay for its registers and its stack.
+template <class Put>
+[[gnu::noinline]] void wide_in_lanes(const GemmCall& g, Put put) {
+  static constexpr void (*add[])(const GemmCall&, Put){
+      few_rows_in_lanes<1>, few_rows_in_lanes<2>, few_rows_in_lanes<3>, few_rows_in_lanes<4>,
+      few_rows_in_lanes<5>, few_rows_in_lanes<6>, few_rows_in_lanes<7>, few_rows_in_lanes<8>};
+  const idx whole = round_down(g.n, 4);  // the others have sums in two chains
+  add[g.k - 1](g.columns(0, whole), put);
+  rows_in_lanes(g.columns(whole, g.n - whole), put);
+}
+
 // C from A op(B): rows in the lanes. Narrow tiles sum even and odd steps apart.
 template <class Put>
 void rows_in_lanes(const GemmCall& g, Put put) {
-  if (const idx whole = round_down(g.n, 4); g.m < 8 && g.k >= 1 && g.k <= 8 && whole >= 16) {
-    static constexpr void (*add[])(const GemmCall&, Put){
-        few_rows_in_lanes<1>, few_rows_in_lanes<2>, few_rows_in_lanes<3>, few_rows_in_lanes<4>,
-        few_rows_in_lanes<5>, few_rows_in_lanes<6>, few_rows_in_lanes<7>, few_rows_in_lanes<8>};
-    add[g.k - 1](g.columns(0, whole), put);
-    return rows_in_lanes(g.columns(whole, g.n - whole), put);
-  }
+  if (g.n >= 16 && g.m < 8 && g.k >= 1 && g.k <= 8) return wide_in_lanes(g, put);
   const Lines b = columns_of_b(g);
   const idx step = b.across ? b.ld : 1, column = b.across ? 1 : b.ld;
   Fours::each(g.n, [&]<Panel Q>(idx j, idx) {
@@ -144,18 +152,25 @@ INLINE bool is_column(const GemmCall& g) {
   return g.m == 1 && g.k == 1 && g.c.ld == 1 && (g.tb != NoTrans || g.b.ld == 1);
 }
 
-[[maybe_unused]] void multiply_in_place(const GemmCall& g) {
-  if (is_column(g) && g.n > 1)
-    return multiply_in_place({NoTrans, NoTrans, g.n, 1, 1, g.alpha, {g.b.p, g.n}, g.a, g.beta, {g.c.p, g.n}});
-  const auto with = [&](auto put) INLINED {
+template <class F>
+INLINE void with_put(const GemmCall& g, F f) {
+  if (g.beta == 0) f(Overwrite{g.alpha});
+  else if (g.alpha == 1 && g.beta == 1) f(Add{});
+  else f(Update{g.alpha, g.beta});
+}
+[[gnu::noinline]] void multiply_column(const GemmCall& g) {
+  const GemmCall column{NoTrans, NoTrans, g.n, 1, 1, g.alpha, {g.b.p, g.n}, g.a, g.beta, {g.c.p, g.n}};
+  with_put(column, [&](auto put) INLINED { rows_in_lanes(column, put); });
+}
+
+INLINE void multiply_in_place(const GemmCall& g) {
+  if (is_column(g) && g.n > 1) return multiply_column(g);
+  with_put(g, [&](auto put) INLINED {
     if (g.ta == NoTrans && g.tb == NoTrans && g.m == 6 && g.k == 6) six_by_six(g, put);
     else if (g.ta == NoTrans) rows_in_lanes(g, put);
     else if (g.tb == NoTrans) depth_in_lanes(g, put);
     else columns_in_lanes(g, put);
-  };
-  if (g.beta == 0) with(Overwrite{g.alpha});
-  else if (g.alpha == 1 && g.beta == 1) with(Add{});
-  else with(Update{g.alpha, g.beta});
+  });
 }
 
 // Whether packing would cost more than it saves. Facts::narrow is the m n / (m + n) up to which a product is

@@ -8,7 +8,7 @@ namespace {
 // The same for N vectors of W rows and nothing else. They stay in registers: to memory and back takes longer
 // than the K products do.
 template <class Update, int K, int W, int N>
-INLINE idx add_to_few_rows(idx j, idx n, double alpha, CMat a, CVec x, Run<double> y) {
+[[gnu::noinline]] idx add_to_few_rows(idx j, idx n, double alpha, CMat a, CVec x, Run<double> y) {
   V<W> sum[N];
   for (int r = 0; r < N; ++r) sum[r] = load<W>(y, 1 + r * W);
   for (; j + K <= n + 1; j += K) {
@@ -28,6 +28,7 @@ INLINE idx add_to_few_rows(idx j, idx n, double alpha, CMat a, CVec x, Run<doubl
 template <int K, class Update, int Block = 1, class Rest = Update>
 INLINE idx add_groups(idx m, idx j, idx n, double alpha, CMat a, CVec x, Run<double> y) {
   if constexpr (K == 8 && Block <= 4) {
+    if (j + K > n + 1) return j;
     if (m == 4) return add_to_few_rows<Update, K, 4, 1>(j, n, alpha, a, x, y);
     if (m == 3) return add_to_few_rows<Rest, K, 1, 3>(j, n, alpha, a, x, y);
     if (m == 2) return add_to_few_rows<Rest, K, 1, 2>(j, n, alpha, a, x, y);
@@ -39,26 +40,30 @@ INLINE idx add_groups(idx m, idx j, idx n, double alpha, CMat a, CVec x, Run<dou
   // all of a column is asked for, some hundred lines ahead.
   const idx lines = m / 8 + 1, later = next > 0 && lines <= 3 && a.ld > 2 * m ? round_up(96 / lines, K) : 0;
   if (later > 0) next = 0;
-  for (; j + K <= n + 1; j += K) {
+  while (j + K <= n + 1) {
+    idx last = n;  // of the columns up to the next hints
     if (later > 0) {
-      SINGLY for (int k = 0; k < K; ++k) {
-        const double* const wanted = &a(1, j + k + later);
+      last = j + K - 1;
+      SINGLY for (idx k = j; k <= last; ++k) {
+        const double* const wanted = &a(1, k + later);
         for (idx i = 0; i < m; i += 8) __builtin_prefetch(wanted + i);
         __builtin_prefetch(wanted + m - 1);
       }
     }
-    Run<const double> column[K];
-    double t[K];
-    columns(a, j, column);
-    for (int k = 0; k < K; ++k) t[k] = alpha * x(j + k);
-    const bool alike = a.ld % min(Set::lanes, 4) == 0;  // else no row aligns all columns
-    each_aligned<step_rows>(whole, alike ? column[0].p : y.p, [&]<int W>(Width<W>, idx i) INLINED {
-      fetch_lines<W>(i, m, column, next);
-      constexpr int w = min(W, Set::lanes);
-      UNROLLED for (int r = 0; r < W; r += w) update_rows<Update, w>(i + r, column, t, y);
-    });
-    each_left<Block>(
-        m, [&]<int W>(Width<W>, idx i) INLINED { update_rows<Rest, W>(i, column, t, y); }, whole + 1);
+    for (; j + K <= last + 1; j += K) {
+      Run<const double> column[K];
+      double t[K];
+      columns(a, j, column);
+      for (int k = 0; k < K; ++k) t[k] = alpha * x(j + k);
+      const bool alike = a.ld % min(Set::lanes, 4) == 0;  // else no row aligns all columns
+      each_aligned<step_rows>(whole, alike ? column[0].p : y.p, [&]<int W>(Width<W>, idx i) INLINED {
+        fetch_lines<W>(i, m, column, next);
+        constexpr int w = min(W, Set::lanes);
+        UNROLLED for (int r = 0; r < W; r += w) update_rows<Update, w>(i + r, column, t, y);
+      });
+      each_left<Block>(
+          m, [&]<int W>(Width<W>, idx i) INLINED { update_rows<Rest, W>(i, column, t, y); }, whole + 1);
+    }
   }
   return j;
 }
