@@ -28,8 +28,10 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
   for (idx i = 0; i < sharing; ++i) new (lines + i) SharedLines(lines, sharing);
   for (idx i = 0; i < first.parts; ++i) new (slots + i) Slot{0, first, lines, call.awake, -1};
   Seats* const seats = call.places_helpers ? Seats::take() : nullptr;
+  // What a helper writes into its slot comes slowly to the next call.
+  const bool looks = Call::looks_for_crowds();
   Ticks start = 0, worked = 0;
-#pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body, seats)
+#pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body, seats, looks)
   {
     __builtin_prefetch(body);
     const RunsParts inside;
@@ -47,11 +49,11 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
       run(helpers, slots, self);
       Call::stay_awake(slots[self.rank].awake);
     }
-    slots[self.rank].processor = platform::own_processor();
+    if (looks) slots[self.rank].processor = platform::own_processor();
   }
   if (seats) seats->leave();
   call.ended(worked, ticks() - start - worked, helpers.threads_ - 1);
-  if (Call::looks_for_crowds()) Call::found(share_a_processor(slots, helpers.threads_));
+  if (looks) Call::found(share_a_processor(slots, helpers.threads_));
 }
 
 bool Helpers::share_a_processor(const Slot* threads, idx count) {

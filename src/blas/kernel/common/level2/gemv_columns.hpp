@@ -27,8 +27,8 @@ template <class Update, int K, int W, int N>
 // Where that differs for the rows behind the last multiple of Block, Rest tells it for them.
 template <int K, class Update, int Block = 1, class Rest = Update>
 INLINE idx add_groups(idx m, idx j, idx n, double alpha, CMat a, CVec x, Run<double> y) {
+  if (j + K > n + 1) return j;
   if constexpr (K == 8 && Block <= 4) {
-    if (j + K > n + 1) return j;
     if (m == 4) return add_to_few_rows<Update, K, 4, 1>(j, n, alpha, a, x, y);
     if (m == 3) return add_to_few_rows<Rest, K, 1, 3>(j, n, alpha, a, x, y);
     if (m == 2) return add_to_few_rows<Rest, K, 1, 2>(j, n, alpha, a, x, y);
@@ -38,7 +38,7 @@ INLINE idx add_groups(idx m, idx j, idx n, double alpha, CMat a, CVec x, Run<dou
   idx next = next_column<K>(m, n, a.ld);
   // A few rows of many columns, as a thread has them of a wide matrix, may have no step of a whole line. So
   // all of a column is asked for, some hundred lines ahead.
-  const idx lines = m / 8 + 1, later = next > 0 && lines <= 3 && a.ld > 2 * m ? round_up(96 / lines, K) : 0;
+  const idx later = next > 0 && m < 24 && a.ld > 2 * m ? round_up(96 / (m / 8 + 1), K) : 0;
   if (later > 0) next = 0;
   while (j + K <= n + 1) {
     idx last = n;  // of the columns up to the next hints
