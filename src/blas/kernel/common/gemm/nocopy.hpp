@@ -183,22 +183,24 @@ INLINE bool packing_pays(const GemmCall& g) {
 }
 
 // Few rows fill no vectors. Where each element is one chain, in whole fours of the columns, these go into the
-// lanes instead. Returns the rest.
-INLINE GemmCall stream_few_rows(const GemmCall& g) {
-  const GemmCall fours = g.columns(0, round_down(g.n, 4));
+// lanes instead.
+INLINE bool streams_few_rows(const GemmCall& g) {
+  if (g.n < 32 || g.m > 11 || g.m == 8 || g.ta != NoTrans) return false;
   const idx least = g.m == 4 || g.m > 8 ? 64 : 16;  // steps, from which on that pays
-  const bool alpha_rounds = g.alpha != 1 && g.alpha != -1;
-  if (g.ta != NoTrans || alpha_rounds || g.m > 11 || g.m == 8 || fours.n < 32 || g.k < least) return g;
-  ThinProduct::multiply<one_chain>(as_dots(fours), g.k);
-  return g.columns(fours.n, g.n - fours.n);
+  return g.k >= least && (g.alpha == 1 || g.alpha == -1);
+}
+[[gnu::noinline]] void stream_few_rows(const GemmCall& g) {
+  const idx fours = round_down(g.n, 4);
+  ThinProduct::multiply<one_chain>(as_dots(g.columns(0, fours)), g.k);
+  if (fours < g.n) multiply_in_place(g.columns(fours, g.n - fours));
 }
 
 // A product that reads its operands in place. False: it is for the packed product.
 template <class Facts>
 INLINE bool multiplied_in_place(const GemmCall& g) {
   if (g.alpha == 0 || packing_pays<Facts>(g)) return false;
-  const GemmCall rest = stream_few_rows(g);
-  if (rest.n > 0) multiply_in_place(rest);
+  if (streams_few_rows(g)) stream_few_rows(g);
+  else multiply_in_place(g);
   return true;
 }
 
