@@ -22,11 +22,6 @@ struct GemmSums {
   bool (*mark)(const GemmCall& piece, bool by_descriptor, std::uint8_t* marks, idx apart);
   idx (*depth)(idx k);  // of a block
 
-  // Sums in cells of 12 x 4 sums, column by column. Some lines are packed in panels of twelve, or of four
-  // for the other side, with zeros in place of lines that are missing.
-  void (*pack)(idx lines, idx steps, CMat x, bool across, double factor, bool narrow, double* panels);
-  // The sums of up to 12 rows and of two or four columns go on. Those of a block begin with 0.
-  void (*add)(Sum sum, idx rows, idx columns, idx steps, const double* a, const double* b, double* sums);
   // Lines of the same kind in any order. `pack_panel` copies up to eight side by side. `add_lines` lets those
   // of a panel meet others, which can lie anywhere, each with its steps `apart`. One chain goes on from the
   // totals, eight for each line, and the sums of a block are added to them.
@@ -36,7 +31,7 @@ struct GemmSums {
   bool parts_keep_signs = false;  // xdgemm_par: a dot product of -0 stays -0 when beta is 0
 };
 
-constexpr idx cell_height = 12, cell_width = 4, panel_width = 8;
+constexpr idx panel_width = 8;
 
 // An update of rank 2k beside its diagonal blocks, which both of its products can go over in one pass.
 struct BothProducts {

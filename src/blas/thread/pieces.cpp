@@ -101,7 +101,13 @@ struct Pieces::Job {
   Sums* totals;
   double* squares;  // W in the diagonal blocks, which the second product leaves alone
 
-  int marks_of(int product) const { return product == 0 ? any_sum : Square - 1; }
+  // f(run, first, how many lines). A thread keeps its lines from one product to the next.
+  template <class F>
+  void each(int product, int marks, Team part, F f) const {
+    order.each(marks, part, [&](const Order::Run& run, idx line, idx n) {
+      if (product == 0 || run.mark < Square) f(run, line, n);
+    });
+  }
   bool is_dot(int mark) const { return mark & in_one && products->ta != NoTrans; }
 
   // f(total, element, mark)
@@ -122,7 +128,7 @@ struct Pieces::Job {
 
   // A sum begins with beta C and goes on in the second product, but a dot product waits for alpha.
   void begin(int product, int marks, Team part) const {
-    order.each(marks & marks_of(product), part, [&](const Order::Run& run, idx line, idx n) {
+    each(product, marks, part, [&](const Order::Run& run, idx line, idx n) {
       const bool dot = is_dot(run.mark);
       if (product > 0 && !dot) return;
       __builtin_memset(totals + line, 0, n * sizeof(Sums));
@@ -131,7 +137,7 @@ struct Pieces::Job {
     });
   }
   void end(int product, int marks, Team part) const {
-    order.each(marks & marks_of(product), part, [&](const Order::Run& run, idx line, idx n) {
+    each(product, marks, part, [&](const Order::Run& run, idx line, idx n) {
       const bool square = run.mark >= Square;
       const double alpha = products->alpha, beta = square ? 0 : products[product].beta;
       if (is_dot(run.mark))
@@ -144,22 +150,14 @@ struct Pieces::Job {
   }
 };
 
-// What one thread forms. It copies panels of a block of the depth as it needs them. The lines that meet them
-// are read where they are, unless they need a factor or compete for a few sets of each cache.
+// What one thread forms.
 class Pieces::Worker {
  public:
-  // Of an operand.
-  static idx size(const Pieces& of, idx k) {
-    return round_up(max(of.m_, of.n_), panel_width) * of.kernel_.depth(k);
-  }
-  // Both operands, with and without the factor.
-  static idx room(const Pieces& of, const GemmCall& g) { return (g.alpha == 1 ? 2 : 4) * size(of, g.k); }
-
   // `areas` has room for the copies of all parts.
   Worker(const Job& job, double* areas, Team part)
       : job_(job),
-        size_(size(job.of, job.products->k)),
-        area_(areas + part.rank * room(job.of, *job.products)) {}
+        panels_(areas + part.rank * job.of.room(*job.products), max(job.of.m_, job.of.n_),
+                job.of.kernel_.depth(job.products->k)) {}
 
   // This part of the elements with these marks, over the whole depth.
   void form(int marks, Team part) {
@@ -173,51 +171,17 @@ class Pieces::Worker {
   }
   // A block of the depth.
   void add(int product, Span steps, int marks, Team part, Job::Sums* totals) {
-    if (steps.from != from_) __builtin_memset(copied_, 0, sizeof copied_);
-    from_ = steps.from;
-    const GemmCall g = job_.products[product].steps(steps.from, steps.n);
-    job_.order.each(marks & job_.marks_of(product), part, [&](const Order::Run& run, idx line, idx n) {
-      add_lines(run, line, n, g, product, totals);
+    const Order& order = job_.order;
+    panels_.take(job_.products[product].steps(steps.from, steps.n), steps.from, product > 0);
+    job_.each(product, marks, part, [&](const Order::Run& run, idx line, idx n) {
+      const Sum sum = Sum(run.mark >= Square ? run.mark / Square : run.mark);
+      panels_.add(sum, order.across, run.panel, order.lines + line, n, {0, steps.n}, totals[line]);
     });
   }
 
  private:
-  void add_lines(const Order::Run& run, idx line, idx n, const GemmCall& g, int product, Job::Sums* totals) {
-    const bool across = job_.order.across, dot = job_.is_dot(run.mark);
-    const Sum sum = Sum(run.mark >= Square ? run.mark / Square : run.mark);
-    const auto factor = [&](bool column) { return !dot && column == (sum == InOne) ? g.alpha : 1; };
-    const auto copied = [&](bool column, idx i) {
-      return copy(g, product, column, factor(column), i / panel_width) + i % panel_width;
-    };
-    const CMat x = across ? g.a : g.b;
-    const bool contiguous = across ? g.ta != NoTrans : g.tb == NoTrans;
-    const bool in_place = factor(!across) == 1 && (contiguous || x.ld % 128 != 0);
-    const double* lines[most_lines];
-    for (idx y = 0; y < n; ++y) {
-      const idx i = job_.order.lines[line + y];
-      lines[y] = in_place ? x.p + i * (contiguous ? x.ld : 1) : copied(!across, i);
-    }
-    const idx apart = !in_place ? panel_width : contiguous ? 1 : x.ld;
-    job_.of.kernel_.add_lines(sum, n, g.k, copied(across, run.panel), lines, apart, totals[line]);
-  }
-  // Rows of op(A) or columns of op(B), which are the other way round in the second product.
-  const double* copy(const GemmCall& g, int product, bool column, double factor, idx panel) {
-    const bool second = column != (product != 0), scaled = factor != 1;
-    const idx first = panel * panel_width, lines = min((column ? g.n : g.m) - first, panel_width);
-    double* const to = area_ + (2 * scaled + second) * size_ + first * g.k;
-    if (bool& there = copied_[second][scaled][panel]; !there) {
-      const CMat from = column ? g.columns(first, lines).b : g.rows(first, lines).a;
-      job_.of.kernel_.pack_panel(lines, g.k, from, column ? g.tb != NoTrans : g.ta == NoTrans, factor, to);
-      there = true;
-    }
-    return to;
-  }
-
   const Job& job_;
-  const idx size_;  // of the copy of an operand
-  double* const area_;
-  idx from_ = -1;  // the first step of the copies
-  bool copied_[2][2][most_lines / panel_width];
+  Panels panels_;
 };
 
 // Where each block of the depth has a sum of its own, any thread can form it, if only the totals take the
@@ -261,7 +225,7 @@ bool Pieces::share_depth(idx parts, double saving, const Job& job, double* copie
 bool Pieces::form(idx parts, double saving, const GemmCall* products, int count, double* squares) {
   const Order order(marks_, m_, n_, below_ > 0);
   const Scratch<Job::Sums> totals(order.count + 1);
-  const Scratch<double> copies(parts * Worker::room(*this, *products));
+  const Scratch<double> copies(parts * room(*products));
   if (!totals || !copies) return false;
   const Job job{*this, order, products, count, totals.get(), squares};
   if (products->k >= deep && order.has(in_blocks) && share_depth(parts, saving, job, copies.get()))

@@ -4,8 +4,7 @@
 // with that, and lines that are summed alike go together, whatever pieces they are from.
 #pragma once
 
-#include "blas/kernel/gemm_sums.hpp"
-#include "blas/thread/product.hpp"
+#include "blas/thread/panels.hpp"
 #include "serv/helpers.hpp"
 
 namespace blas {
@@ -35,7 +34,7 @@ class Pieces {
   bool update(idx parts, double saving, const GemmCall& first, const GemmCall& second, Uplo uplo);
 
  private:
-  static constexpr idx most = 1 << 14, most_lines = 256;
+  static constexpr idx most = 1 << 14, most_lines = Panels::most_lines;
   static constexpr idx deep = 2048;  // steps, from which on sums apart from C pay
   // More marks: a sum of -0 stays -0 when beta is 0; and what a sum is multiplied by in a diagonal block.
   static constexpr int Signed = 16, Square = 32;
@@ -46,6 +45,8 @@ class Pieces {
   struct Job;
   class Worker;
 
+  // For the copies of a thread.
+  idx room(const GemmCall& g) const { return Panels::room(max(m_, n_), kernel_.depth(g.k), g.alpha); }
   bool form(idx parts, double saving, const GemmCall* products, int count, double* squares);
   bool share_depth(idx parts, double saving, const Job& job, double* copies) const;
 

@@ -7,17 +7,17 @@ namespace blas {
 // Some elements are summed alike, their neighbours not. So a cell has sums for each way that it needs, and in
 // the end each element takes its own.
 struct Relay::Cell {
-  static constexpr idx size = cell_height * cell_width;
+  static constexpr idx size = panel_width * cell_width;
   using Sums = double[3][size];
   static constexpr idx at(Sum sum) { return sum / 2; }
 
   idx i, j;
-  int pairs[2][3];  // of columns that are summed so, in the first product and in the second
+  Span columns[2][3];  // that are summed so, in the first product and in the second
   // Twice the task that it waits for, and one more while somebody writes its sums.
   alignas(64) std::atomic<idx> next;
   alignas(64) std::atomic<double> sums[3][size];
 
-  bool is_in(bool later) const { return pairs[later][0] | pairs[later][1] | pairs[later][2]; }
+  bool is_in(bool later) const { return columns[later][0].n + columns[later][1].n + columns[later][2].n > 0; }
   bool waits_for(idx task) const { return next.load(std::memory_order_acquire) == 2 * task; }
   bool has_passed(idx task) const { return next.load(std::memory_order_acquire) > 2 * task; }
 
@@ -25,23 +25,15 @@ struct Relay::Cell {
   template <class F>
   void each_sum(bool later, F f) const {
     for (const Sum sum : {InBlocks, InHalves, InOne})
-      for (idx e = 0; pairs[later][at(sum)] && e < size; ++e) f(at(sum), e);
+      for (idx e = 0; columns[later][at(sum)].n > 0 && e < size; ++e) f(at(sum), e);
   }
   // What comes from another core takes as long as a hundred steps.
   void fetch(bool later) {
     __builtin_prefetch(&next);
     for (const Sum sum : {InBlocks, InHalves, InOne})
-      for (idx e = 0; pairs[later][at(sum)] && e < size; e += 8) __builtin_prefetch(sums[at(sum)] + e, 1);
+      for (idx e = 0; columns[later][at(sum)].n > 0 && e < size; e += 8)
+        __builtin_prefetch(sums[at(sum)] + e, 1);
   }
-};
-
-// The steps of a task, and what this thread has packed of them: the lines of each side, with and without the
-// factor alpha.
-struct Relay::Area {
-  double* sides[2][2];
-  idx task;
-  GemmCall steps;
-  bool packed[2][2];
 };
 
 bool Relay::add_square(Span block) {
@@ -64,20 +56,24 @@ template <class F>
 void Relay::each(const Cell& cell, F f) const {
   const idx n = first_.n;
   for (idx j = cell.j; j < min(n, cell.j + cell_width); ++j)
-    for (idx i = cell.i; i < min(n, cell.i + cell_height); ++i)
-      f(i, j, in_squares_.sum_of(i, j), beside(i, j), i - cell.i + (j - cell.j) * cell_height);
+    for (idx i = cell.i; i < min(n, cell.i + panel_width); ++i)
+      f(i, j, in_squares_.sum_of(i, j), beside(i, j), i - cell.i + (j - cell.j) * panel_width);
 }
 
 void Relay::begin(Cell& cell) const {
   cell.next = 0;
-  __builtin_memset(cell.pairs, 0, sizeof cell.pairs);
+  __builtin_memset(cell.columns, 0, sizeof cell.columns);
   for (auto& sums : cell.sums)
     for (std::atomic<double>& sum : sums) sum.store(0, std::memory_order_relaxed);
   each(cell, [&](idx i, idx j, Sum square, Sum beside, idx at) {
-    const int pair = 1 << (j - cell.j) / 2;
-    if (square != InNone) cell.pairs[0][Cell::at(square)] |= pair;
-    if (beside != InNone) cell.pairs[0][Cell::at(beside)] |= pair;
-    if (beside != InNone && !is_dot(beside)) cell.pairs[1][Cell::at(beside)] |= pair;
+    const auto include = [&](bool later, Sum sum) {
+      Span& columns = cell.columns[later][Cell::at(sum)];
+      if (columns.n == 0) columns.from = j;  // they come in rising order
+      columns.n = j + 1 - columns.from;
+    };
+    if (square != InNone) include(false, square);
+    if (beside != InNone) include(false, beside);
+    if (beside != InNone && !is_dot(beside)) include(true, beside);
     if (beside != InNone && first_.beta != 0 && !is_dot(beside))
       cell.sums[Cell::at(beside)][at].store(first_.beta * first_.c(i + 1, j + 1), std::memory_order_relaxed);
   });
@@ -97,62 +93,41 @@ void Relay::end(const Cell& cell, const double (*sums)[Cell::size], const GemmCa
   });
 }
 
-static void include(Span& span, idx from, idx end) {
-  if (span.n > 0) from = min(from, span.from), end = max(end, span.end());
-  span = {from, end - from};
+// Tells how many steps the task has.
+idx Relay::choose(idx task, Panels& panels) const {
+  const bool later = task >= tasks_;
+  const idx from = (later ? task - tasks_ : task) * steps_, steps = min(steps_, first_.k - from);
+  panels.take((later ? second_ : first_).steps(from, steps), from, later);
+  return steps;
 }
 
-void Relay::choose(idx task, Area& area) const {
-  if (area.task == task) return;
-  const idx from = (task < tasks_ ? task : task - tasks_) * steps_;
-  const GemmCall& whole = task < tasks_ ? first_ : second_;
-  area.task = task;
-  area.steps = whole.steps(from, min(steps_, whole.k - from));
-  __builtin_memset(area.packed, 0, sizeof area.packed);
-}
-
-const double* Relay::side(bool right, bool scaled, Area& area) const {
-  const GemmCall& g = area.steps;
-  scaled = scaled && g.alpha != 1;
-  double* const panels = area.sides[right][scaled];
-  const Span lines = lines_[area.task >= tasks_][right];
-  const CMat from = right ? g.columns(lines.from, lines.n).b : g.rows(lines.from, lines.n).a;
-  if (!area.packed[right][scaled])
-    kernel_.pack(lines.n, g.k, from, right ? g.tb != NoTrans : g.ta == NoTrans, scaled ? g.alpha : 1, right,
-                 panels + lines.from * g.k);
-  area.packed[right][scaled] = true;
-  return panels;
+// Some of the chosen steps of a product. None: only makes the copies that it takes.
+void Relay::form(const Cell& cell, bool later, Sum sum, Span steps, Panels& panels, double* sums) {
+  const Span own = cell.columns[later][Cell::at(sum)];
+  std::uint8_t lines[cell_width];
+  for (idx j = 0; j < own.n; ++j) lines[j] = own.from + j;
+  if (own.n > 0)
+    panels.add(sum, false, cell.i, lines, own.n, steps, sums + (own.from - cell.j) * panel_width);
 }
 
 // Adds the steps of a task to a cell, as soon as await() is over, unless somebody else has done so. All but
 // the last few instructions can be done twice: so a thread that loses its processor here stops nobody.
 template <class Await>
-void Relay::add(Cell& cell, idx task, Area& area, Await await) {
+void Relay::add(Cell& cell, idx task, Panels& panels, Await await) {
   const bool later = task >= tasks_;
-  const int* const pairs = cell.pairs[later];
-  const bool in_one = pairs[Cell::at(InOne)];
-  choose(task, area);
-  const GemmCall g = area.steps;
-  const auto form = [&](Sum sum, idx step, idx steps, double* sums) {
-    const double* const a = side(false, sum != InOne, area) + cell.i * g.k + step * cell_height;
-    const double* const b = side(true, sum == InOne && !is_dot(sum), area) + cell.j * g.k + step * cell_width;
-    const int own = pairs[Cell::at(sum)];
-    const idx first = own == 2 ? 2 : 0, columns = own == 3 ? 4 : 2;
-    kernel_.add(sum, min(g.n - cell.i, cell_height), columns, steps, a, b + first,
-                sums + first * cell_height);
-  };
+  const Span* const columns = cell.columns[later];
+  const idx steps = choose(task, panels);
   alignas(64) double blocks[2][most_blocks][Cell::size];
   const auto each_block = [&](auto f) {
     for (const Sum sum : {InBlocks, InHalves})
-      for (idx b = 0; pairs[Cell::at(sum)] && b * depth_ < g.k; ++b) f(sum, b, blocks[Cell::at(sum)][b]);
+      for (idx b = 0; columns[Cell::at(sum)].n > 0 && b * depth_ < steps; ++b)
+        f(sum, b, blocks[Cell::at(sum)][b]);
   };
   each_block([&](Sum sum, idx b, double* sums) {
     __builtin_memset(sums, 0, sizeof blocks[0][0]);
-    form(sum, b * depth_, min(depth_, g.k - b * depth_), sums);
+    form(cell, later, sum, {b * depth_, min(depth_, steps - b * depth_)}, panels, sums);
   });
 
-  // Nobody is to wait while this thread packs.
-  if (in_one) side(false, false, area), side(true, !is_dot(InOne), area);
   await();
   if (!cell.waits_for(task)) return;
   alignas(64) Cell::Sums sums;
@@ -161,10 +136,8 @@ void Relay::add(Cell& cell, idx task, Area& area, Await await) {
   each_block([&](Sum sum, idx, const double* block) {
     for (idx e = 0; e < Cell::size; ++e) sums[Cell::at(sum)][e] += block[e];
   });
-  if (in_one) {
-    choose(task, area);  // it may have packed another one since
-    form(InOne, 0, g.k, sums[Cell::at(InOne)]);
-  }
+  choose(task, panels);  // it may have taken another one since
+  form(cell, later, InOne, {0, steps}, panels, sums[Cell::at(InOne)]);
 
   idx now = 2 * task;
   if (!cell.next.compare_exchange_strong(now, now + 1, std::memory_order_acquire)) return;
@@ -178,31 +151,35 @@ void Relay::add(Cell& cell, idx task, Area& area, Await await) {
 
 // The thread that has the steps before doesn't come: it may have lost its processor. Then this one adds them,
 // to all cells that wait for them. Where several do so, each begins with other cells.
-bool Relay::stand_in(Cell* cells, idx count, idx first, idx task, Area& area) {
+bool Relay::stand_in(Cell* cells, idx count, idx first, idx task, Panels& panels) {
   const idx missing = cells[first].next.load(std::memory_order_acquire) / 2;
   if (missing >= task) return false;  // it has just come
   bool helped = false;
   for (idx i = 0, at = first + (task - missing - 1) * 3; i < count; ++i, ++at) {
     Cell& cell = cells[at % count];
     if (!cell.is_in(missing >= tasks_) || !cell.waits_for(missing)) continue;
-    add(cell, missing, area, [] {});
+    add(cell, missing, panels, [] {});
     helped = true;
   }
   return helped;
 }
 
-void Relay::go_on(Cell* cells, idx count, idx task, Area& area) {
+void Relay::go_on(Cell* cells, idx count, idx task, Panels& panels) {
   const bool later = task >= tasks_;
+  // Nobody is to wait while this thread copies.
+  choose(task, panels);
+  double none[Cell::size];
+  for (idx i = 0; i < count; ++i) form(cells[i], later, InOne, {}, panels, none);
   for (idx i = 0; i < count; ++i) {
     if (!cells[i].is_in(later) || cells[i].has_passed(task)) continue;
     if (i + 1 < count) cells[i + 1].fetch(later);
-    add(cells[i], task, area, [&] {
+    add(cells[i], task, panels, [&] {
       int turns = 0;
       bell_.wait([&] { return cells[i].next.load(std::memory_order_acquire) >= 2 * task; },
                  [&, turns]() mutable {
                    if (++turns < Patience) return false;
                    turns = 0;
-                   return stand_in(cells, count, i, task, area);
+                   return stand_in(cells, count, i, task, panels);
                  });
     });
   }
@@ -228,26 +205,20 @@ bool Relay::run(idx parts, double saving) {
   depth_ = kernel_.depth(k);
   steps_ = depth_ * max(1, min(most_blocks, k / (4 * parts) / depth_));
   tasks_ = (k + steps_ - 1) / steps_;
-  const idx most = ((n + cell_height - 1) / cell_height) * ((n + cell_width - 1) / cell_width);
-  const idx lines[]{round_up(n, cell_height), round_up(n, cell_width)};
-  const idx of_part = 2 * (lines[0] + lines[1]) * steps_;
+  const idx most = ((n + panel_width - 1) / panel_width) * ((n + cell_width - 1) / cell_width);
+  const idx of_part = Panels::room(n, steps_, first_.alpha);
   const Scratch<Cell> cells(most);
   const Scratch<double> area(n * n + parts * of_part);
   if (!cells || !area) return false;
   w_ = area.get();
   idx count = 0, chains = 0, again = 0;  // cells
   for (idx j = 0; j < n; j += cell_width)
-    for (idx i = 0; i < n; i += cell_height) {
+    for (idx i = 0; i < n; i += panel_width) {
       Cell& cell = cells.get()[count];
       cell.i = i, cell.j = j;
       begin(cell);
-      count += cell.is_in(false), chains += cell.pairs[0][Cell::at(InOne)] != 0;
+      count += cell.is_in(false), chains += cell.columns[0][Cell::at(InOne)].n > 0;
       again += cell.is_in(true);
-      for (const bool later : {false, true}) {
-        if (!cell.is_in(later)) continue;
-        include(lines_[later][false], i, min(n, i + cell_height));
-        include(lines_[later][true], j, min(n, j + cell_width));
-      }
     }
 
   // Then all threads would wait for one.
@@ -262,11 +233,7 @@ bool Relay::run(idx parts, double saving) {
       helped = false;
       return;
     }
-    double* p = area.get() + n * n + part.rank * of_part;
-    Area own;
-    own.task = -1;
-    for (const int right : {0, 1})
-      for (double*& side : own.sides[right]) side = p, p += lines[right] * steps_;
+    Panels own(area.get() + n * n + part.rank * of_part, n, steps_);
     for (idx task; (task = next++) < all;) go_on(cells.get(), count, task, own);
   });
   if (helped) add_to_c();

@@ -37,8 +37,8 @@ class Relay {
 
  private:
   struct Cell;
-  struct Area;
 
+  static constexpr idx cell_width = 6;
   static constexpr int most_blocks = 4;  // of the depth, that a thread takes at a time
   static constexpr int Patience = 25;    // times 2 microseconds: about as long as the steps of a task take
 
@@ -47,14 +47,14 @@ class Relay {
   template <class F>
   void each(const Cell& cell, F f) const;
   void begin(Cell& cell) const;
-  void end(const Cell& cell, const double (*sums)[cell_height * cell_width], const GemmCall& g,
+  void end(const Cell& cell, const double (*sums)[panel_width * cell_width], const GemmCall& g,
            bool later) const;
-  void choose(idx task, Area& area) const;
-  const double* side(bool right, bool scaled, Area& area) const;
+  idx choose(idx task, Panels& panels) const;
+  static void form(const Cell& cell, bool later, Sum sum, Span steps, Panels& panels, double* sums);
   template <class Await>
-  void add(Cell& cell, idx task, Area& area, Await await);
-  bool stand_in(Cell* cells, idx count, idx first, idx task, Area& area);
-  void go_on(Cell* cells, idx count, idx task, Area& area);
+  void add(Cell& cell, idx task, Panels& panels, Await await);
+  bool stand_in(Cell* cells, idx count, idx first, idx task, Panels& panels);
+  void go_on(Cell* cells, idx count, idx task, Panels& panels);
   void add_to_c() const;
 
   const GemmSums& kernel_ = *kernel_table<Gemm>().sums;
@@ -64,7 +64,6 @@ class Relay {
   idx squares_ = 0;
   Span square_[128];
   double* w_ = nullptr;  // what C takes in the end
-  Span lines_[2][2]{};   // that the first product and the second need, on each side
   idx depth_ = 0, steps_ = 0, tasks_ = 0;
   Bell bell_;
 };

@@ -4,10 +4,10 @@
 #include "blas/kernel/common/gemm/areas.hpp"
 #include "blas/kernel/common/gemm/beside.hpp"
 #include "blas/kernel/common/gemm/blocked.hpp"
-#include "blas/kernel/common/gemm/cells.hpp"
 #include "blas/kernel/common/gemm/extended.hpp"
 #include "blas/kernel/common/gemm/few_by_few.hpp"
 #include "blas/kernel/common/gemm/lent_names.hpp"
+#include "blas/kernel/common/gemm/panel_sums.hpp"
 #include "blas/kernel/common/gemm/row_shares.hpp"
 #include "blas/kernel/common/gemm/variants.hpp"
 #include "blas/kernel/common/names.hpp"
@@ -194,12 +194,7 @@ struct LentProduct {
     });
     return true;
   }
-  static constexpr blas::GemmSums alike{mark_sums,
-                                        Facts::depth,
-                                        pack_cells,
-                                        add_to_cell,
-                                        ::pack_panel,
-                                        add_to_lines,
+  static constexpr blas::GemmSums alike{mark_sums, Facts::depth, ::pack_panel, add_to_lines,
                                         (Facts::version_set & packing::PackAInStrips) != 0};
   static constexpr const blas::GemmSums* sums = []() -> const blas::GemmSums* {
     if constexpr (own_kernel<Facts>) return nullptr;
