@@ -3,6 +3,7 @@
 #include "blas/thread/offload.hpp"
 #include "blas/thread/pieces.hpp"
 #include "blas/thread/settings.hpp"
+#include "blas/thread/thin_product.hpp"
 #include "serv/helpers.hpp"
 
 namespace blas {
@@ -70,6 +71,7 @@ void product_in_one(const Product& p, idx parts) {
   constexpr idx strip = 120;  // whole tiles of every set with wide vectors
   const double saving = work(p.m, p.n, p.k);
   if (p.alpha == 0 || saving < 1e5 || serv::cpu_detect() < Code::Avx) return xdgemm_call(p);
+  if (multiply_thin(p, parts, saving, false, xdgemm_call)) return;
   if (p.k > 128 && Pieces::suit(p.m, p.n)) {
     Pieces whole(p.m, p.n);
     if (whole.add(p, 0, 0) && whole.multiply(parts, saving, p)) return;

@@ -10,6 +10,7 @@
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/pieces.hpp"
 #include "blas/thread/settings.hpp"
+#include "blas/thread/thin_product.hpp"
 #include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
 
@@ -316,6 +317,8 @@ void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prot
   const double saving = saved_by_helpers(product, plan);
   if (multiply_row_shares(parts, saving)) return;
   if (strategy.part && are_thin(product, plan) && Pieces::suit(product.m, product.n)) {
+    if (multiply_thin(product, count, saving, true, [&](const Product& part) { parts.multiply(part); }))
+      return;
     Pieces pieces(product.m, product.n);
     if (add_pieces(product, desc, plan, 0, 0, pieces) && pieces.multiply(count, saving, product)) return;
   }
