@@ -45,6 +45,7 @@ static const Family family{"blas", {
     ROUTINE(dsyr2k, letter('L'), letter('N'), size(n), size(n), real(1.5), matrix(n, n), ld(n), matrix(n, n), ld(n), real(0.5), matrix(n, n), ld(n)),
     ROUTINE(dsyr2k, letter('L'), letter('T'), size(50), size(40 * n), real(1), matrix(40 * n, 50), ld(40 * n), matrix(40 * n, 50), ld(40 * n), real(0.5), matrix(50, 50), ld(50)),
     ROUTINE(dsyr2k, letter('U'), letter('N'), size(27), size(40 * n), real(1.5), matrix(27, 40 * n), ld(27), matrix(27, 40 * n), ld(27), real(0.5), matrix(27, 27), ld(27)),
+    ROUTINE(dsyr2k, letter('L'), letter('N'), size(34), size(9 * n), real(1), matrix(34, 9 * n), ld(34), matrix(34, 9 * n), ld(34), real(0.5), matrix(34, 34), ld(34)),
     ROUTINE(dsyr2k, letter('U'), letter('T'), size(n), size(50), real(1.5), matrix(50, n), ld(50), matrix(50, n), ld(50), real(0.5), matrix(n, n), ld(n)),
     ROUTINE(dtrmm, letter('R'), letter('U'), letter('N'), letter('N'), size(n), size(n), real(1.5), matrix(n, n), ld(n), matrix(n, n), ld(n)),
     ROUTINE(dtrsm, letter('L'), letter('L'), letter('N'), letter('N'), size(n), size(n), real(1.5), matrix(n, n), ld(n), matrix(n, n), ld(n)),
