@@ -39,6 +39,10 @@ void paired(Uplo uplo, idx n, idx k, idx parts, Square square, Rectangle rectang
   });
 }
 
+// The products of so many strips can share a round. Measured: it pays from so many multiplications on.
+constexpr idx most_strips = 32;
+constexpr double worth_a_round = 1.2e5;
+
 // One block on the diagonal for each part, and the rectangles between them, which are products cut into as
 // many parts: all in one round, or one after the other.
 template <class Square, class Rectangle>
@@ -55,9 +59,8 @@ void strips(Uplo uplo, idx n, idx k, idx allowed, Square square, Rectangle recta
   };
   const idx rectangles = width > 0 ? parts - 1 : 0;
 
-  constexpr idx most = 32;
-  GemmRound products[most];
-  bool one_round = rectangles < most && work(n, n, k) >= 2e5;
+  GemmRound products[most_strips];
+  bool one_round = rectangles < most_strips && work(n, n, k) >= worth_a_round;
   for (idx i = 0; one_round && i < rectangles; ++i)
     between(i, [&](auto... arguments) { one_round = one_round && products[i].make({arguments...}, parts); });
   if (one_round) {
@@ -93,12 +96,12 @@ bool strips_as_one(Uplo uplo, idx n, idx k, idx parts, const GemmCall& first, co
 template <class Square>
 bool strips_in_one_pass(Uplo uplo, idx n, idx k, idx parts, const GemmCall& first, const GemmCall& second,
                         Square square) {
-  constexpr idx most = 32, most_steps = 128, most_copied = 1 << 13, few_steps = 16;
+  constexpr idx most_steps = 128, most_copied = 1 << 13, few_steps = 16;
   const BothSums* const both = kernel_table<Gemm>().both;
   const idx width = n / parts;
-  // Measured: blocks of four to eleven lines fill tiles badly, and fewer are worth it only as rows of C.
-  const bool narrow = width < 4 && uplo == Upper && first.ta == NoTrans;
-  if (!both || width < 2 || (width < 12 && !narrow) || parts > most || first.alpha == 0 || k > most_steps ||
+  // Measured: blocks of fewer than twelve lines fill tiles badly. They pay only while helpers don't.
+  const bool pays = width >= 12 || (work(n, n, k) >= 3e4 && work(n, n, k) < worth_a_round);
+  if (!both || width < 2 || !pays || parts > most_strips || first.alpha == 0 || k > most_steps ||
       (k > few_steps && n * k > most_copied))
     return false;
 
@@ -106,7 +109,7 @@ bool strips_in_one_pass(Uplo uplo, idx n, idx k, idx parts, const GemmCall& firs
   struct Strip {
     Span block, rest;
     idx pieces;  // 0: as dgemm does it
-  } strips[most];
+  } strips[most_strips];
   const auto product = [&](const Strip& s, const GemmCall& g) {
     const Span &rows = uplo == Upper ? s.block : s.rest, &columns = uplo == Upper ? s.rest : s.block;
     return g.rows(rows.from, rows.n).columns(columns.from, columns.n);
@@ -116,20 +119,17 @@ bool strips_in_one_pass(Uplo uplo, idx n, idx k, idx parts, const GemmCall& firs
     Strip& s = strips[i] = {{i * width, width}, {(i + 1) * width, n - (i + 1) * width}, 1};
     GemmRound round;
     if (!round.make(product(s, first), parts)) return false;
-    if (round.plan.strategy)
-      s.pieces = round.plan.strategy == (uplo == Upper ? jorv_blas_dgemm_1d_col : jorv_blas_dgemm_1d_row)
-                     ? parts
-                     : 0;
+    const auto by_lines = uplo == Upper ? jorv_blas_dgemm_1d_col : jorv_blas_dgemm_1d_row;
+    if (round.plan.strategy) s.pieces = round.plan.strategy == by_lines ? parts : 0;
     if (s.pieces > 0 && !both->add(update, s.block, s.rest, s.pieces, {})) s.pieces = 0;
     if (s.pieces == 0 && (i == 0 || (round.plan.strategy && i < parts - 2))) return false;
     lines += s.rest.n;
   }
 
   const idx room = both->room(n), size = room * k, copies = first.alpha == 1 ? 2 : 4;
-  // Each thread has copies of its own: what another one has just written comes slowly.
   const Scratch<double> area(parts * copies * size);
   if (!area) return false;
-  // Each thread copies all lines first.
+  // Each thread copies all lines first: what another one has just written comes slowly.
   constexpr double work_of_copies = 6e4;
   seamless(parts, work(n, n, k) / 2 - work_of_copies, [&](Team part) {
     BothProducts own_update = update;
