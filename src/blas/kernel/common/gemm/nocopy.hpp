@@ -186,8 +186,8 @@ INLINE bool packing_pays(const GemmCall& g) {
 // lanes instead.
 INLINE bool streams_few_rows(const GemmCall& g) {
   if (g.n < 32 || g.m > 11 || g.m == 8 || g.ta != NoTrans) return false;
-  const idx least = g.m == 4 || g.m > 8 ? 64 : 16;  // steps, from which on that pays
-  return g.k >= least && (g.alpha == 1 || g.alpha == -1);
+  const bool nearly_full = g.m == 4 || g.m > 8;  // the vectors; then only many steps pay
+  return g.k >= (nearly_full ? 64 : 16) && (g.alpha == 1 || g.alpha == -1);
 }
 [[gnu::noinline]] void stream_few_rows(const GemmCall& g) {
   const idx fours = round_down(g.n, 4);

@@ -76,8 +76,9 @@ template <int K, class Start, class Finish>
 }
 
 // The same for few rows: up to eight of them stay in the lanes, and the columns go by. An element becomes
-// value(old, x, y), with x(l) and y(l) its row and its column at step l. Rows that fill no vector share some
-// of their neighbours' lanes, which costs less than a narrower vector: both write the same.
+// value(old, x, y), with x(l) and y(l) its row and its column at step l. Rows that fill no vector go with
+// some of their neighbours, which costs less than a narrower vector: both write the same. They are all rows
+// of this call, since another thread may be writing to those around it.
 template <int K, class Value>
 INLINE void update_few_rows(idx m, idx n, CMat a, Lines b, DMat c, Value value) {
   constexpr idx near = 128;  // columns that stay in the first cache

@@ -9,13 +9,6 @@
 
 namespace {
 
-// While the large operand is in the second cache, the other routes are mostly as quick from five lines on.
-INLINE bool is_thin_when_near(const GemmCall& g, idx few) {
-  const bool down_a = g.m > g.n && g.ta == NoTrans;
-  if (Set::lanes == 2 || few > 7 || max(g.m, g.n) * g.k < 1 << 14) return false;
-  return few == 5 ? Set::lanes == 4 || !down_a : Set::fused && !down_a;
-}
-
 // The other routes catch up as their tiles fill.
 INLINE bool is_thin(const GemmCall& g) {
   const idx few = min(g.m, g.n), many = max(g.m, g.n);
@@ -28,7 +21,10 @@ INLINE bool is_thin(const GemmCall& g) {
     return Set::lanes > 2 && g.k > shallow_depth && few <= 3 && many >= 512;
   }
   if (few <= (Set::lanes == 2 ? 3 : 4)) return true;
-  if (many * g.k < 1 << 18 && !is_thin_when_near(g, few)) return false;
+  // While the large operand is in the second cache, up to five columns gain, and up to seven where the other
+  // routes would not go down the columns of A.
+  const idx gain_when_near = Set::lanes == 2 ? 0 : g.m > g.n && g.ta == NoTrans ? 5 : 7;
+  if (many * g.k < (few <= gain_when_near ? 1 << 14 : 1 << 18)) return false;
   const Lines x = g.m > g.n ? rows_of_a(g) : columns_of_b(g);
   const bool one_set = x.ld % 512 == 0;  // of the first cache, which cannot hold a band of 16 lines
   if (Set::lanes == 8) return few <= (x.across ? 15 : one_set ? 5 : 10);

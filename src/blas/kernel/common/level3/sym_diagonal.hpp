@@ -112,37 +112,49 @@ struct FewSums {
   }
 };
 
-// Blocks of order N, 6 to 9, over many steps. Tiles wait for their few sums there. But each slice has sums of
-// its own, so the lanes take a slice each.
+// Blocks of order N, 6 to 9, over many steps. A tile has too few sums there to keep the processor busy. But
+// slices are summed apart, so each lane takes another one: W slices go by together. The bits stay those of
+// the tiles.
 template <int N, Uplo uplo>
 class SlicesInLanes {
  public:
-  // Adds whole groups of slices to C.
+  // Adds whole groups of W slices to C.
   [[gnu::noinline]] static void add(const Update& u) {
     for (idx l = 1; l <= u.k; l += W * slice) {
-      V<W> x[slice][N];
-      u.trans == NoTrans ? fetch<true>(u, l, x) : fetch<false>(u, l, x);
+      Steps x;
+      u.trans == NoTrans ? fetch_rows(u.a.from(1, l), x) : fetch_columns(u.a.from(l, 1), x);
       add_rows<N - 1>(u, x);
     }
   }
 
  private:
   static constexpr int W = Set::lanes;
+  using Steps = V<W>[slice][N];  // x[s][i] holds row i of op(A) at step s of each slice
 
-  // x[s][i]: row i of op(A) at step s of each slice. Rows that fill no vector go with some of their
-  // neighbours.
-  template <bool Across>
-  INLINE static void fetch(const Update& u, idx l, V<W> (&x)[slice][N]) {
-    SINGLY for (int s = 0; s < slice; s += Across ? 1 : W) {
-      UNROLLED for (int i = 0; i < N; i += Across ? W : 1) {
-        const int row = Across ? max(min(i, N - W), 0) : i;
+  // From A', where a row lies along the depth.
+  INLINE static void fetch_columns(CMat a, Steps& x) {
+    SINGLY for (int s = 0; s < slice; s += W) {
+      UNROLLED for (int i = 0; i < N; ++i) {
+        V<W> v[W];
+        for (int q = 0; q < W; ++q) v[q] = load<W>(&a(1 + s + q * slice, i + 1));
+        transpose<W>(v);
+        for (int r = 0; r < W; ++r) x[s + r][i] = v[r];
+      }
+    }
+  }
+  // From A. The last rows, which fill no vector, go with some of their neighbours.
+  INLINE static void fetch_rows(CMat a, Steps& x) {
+    constexpr int H = min(N, W);
+    SINGLY for (int s = 0; s < slice; ++s) {
+      UNROLLED for (int i = 0; i < N; i += H) {
+        const int row = min(i, N - H);
         V<W> v[W];
         for (int q = 0; q < W; ++q) {
-          const double* const p = u.rows(u.a, row + 1, l + s + q * slice).p;
-          v[q] = Across && N < W ? load_first<W>(p, N) : load<W>(p);
+          const double* const p = &a(row + 1, 1 + s + q * slice);
+          v[q] = H < W ? load_first<W>(p, H) : load<W>(p);
         }
         transpose<W>(v);
-        for (int r = 0; r < (Across ? min(N, W) : W); ++r) x[Across ? s : s + r][Across ? row + r : i] = v[r];
+        for (int r = 0; r < H; ++r) x[s][row + r] = v[r];
       }
     }
   }
@@ -151,10 +163,10 @@ class SlicesInLanes {
     const int first = (uplo == Lower ? j : i) / 4 * 4;
     return (uplo == Lower ? N - first / W * W : first + 4) <= W;
   }
-  // The elements that rows I and J share with themselves and those before them: N + 1 sums keep the processor
-  // busy, and have room in its registers.
+  // Rows I and J of the triangle, a long one and a short one. Together they have N + 1 elements: so many sums
+  // keep the processor busy, and have room in its registers.
   template <int I>
-  INLINE static void add_rows(const Update& u, const V<W> (&x)[slice][N]) {
+  INLINE static void add_rows(const Update& u, const Steps& x) {
     constexpr int J = N - 1 - I, count = I > J ? N + 1 : I + 1;
     const auto each = [](auto f) INLINED {
       UNROLLED for (int p = 0; p < count; ++p) p <= I ? f(p, I, p) : f(p, J, p - I - 1);
