@@ -135,7 +135,7 @@ Info dtzrzf(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork) {
   double* const picture = memory.take(copy);
   for (idx left = m; left > 0;) {
     const idx k = min(left, nb), above = left - k, i = above + 1;
-    if (l < k) {
+    if (l < 2 * k) {  // the copy would take longer than it saves
       dlatrz(k, n - above, l, a.from(i, i), tau.from(i), t.p);
       if (above > 0) dlarzt('B', 'R', l, k, a.from(i, m + 1), tau.from(i), t);
     } else {
