@@ -8,7 +8,7 @@ namespace blas {
 // C := beta C + alpha op(A) op(B), where `multiply` forms a part. False: this product sums in other ways.
 // If it is so thin that each element is one chain through the whole depth, its parts are too, wherever they
 // are cut. The chains are as slow as their additions, which leaves a thread time for eight or more at once.
-// `cut` as for Pieces::add.
+// Products with more lines are quicker in pieces. `cut` as for Pieces::add.
 template <class Multiply>
 bool multiply_thin(const Product& g, idx parts, double saving, bool cut, Multiply multiply) {
   constexpr idx thin = 8, at_once = 8;
