@@ -18,8 +18,10 @@ void find_late(Place* places, std::int32_t count);
 // wherever it might before. Tells whether any has moved.
 bool place_apart(Place* places, std::int32_t count);
 
-// Threads of all programs that run or wait to run; 0 when the system doesn't tell.
+// Threads of all programs that run or wait to run, 0 when the system doesn't tell; and on how many
+// processors.
 std::int32_t count_runnable();
+std::int32_t count_processors();
 
 // How many filters look at what the calling thread asks of the system. They may end the process for moving a
 // thread, and none is ever taken away. -1 when the system doesn't tell, or moves no threads.

@@ -130,29 +130,48 @@ TEST(Attendance, ThreadsAreAsManyAsGetAProcessor) {
     EXPECT_EQ(processors.given(2, now), 2);
     EXPECT_EQ(processors.given(8, now + ms(3000)), 8) << "it asks anew";
     EXPECT_EQ(processors.given(8, now - ms(1e5)), 8) << "the clock has gone back";
+    processors.forget();
+    EXPECT_EQ(processors.given(8, now), 8) << "the other programs have gone";
   }
 }
 
-TEST(Attendance, ACrowdIsLookedForAfterLongWaits) {
+TEST(Attendance, OtherProgramsAreCountedAfterLongWaitsAndUntilTheyEnd) {
+  const struct {
+    const char* region;
+    double worked, waited;  // in ms
+    bool doubtful;
+  } regions[]{
+      {"large, on a quiet machine", 5, 0.3, false},
+      {"small, on a quiet machine", 0.01, 0.1, false},
+      {"with late helpers", 1, 3, true},
+      {"large, with late helpers", 20, 6, true},
+  };
+  for (const auto& row : regions) {
+    Crowd crowd;
+    crowd.region_ended(ms(row.worked), ms(row.waited));
+    EXPECT_EQ(crowd.is_doubtful(ms(1e6)), row.doubtful) << row.region;
+  }
+
   Crowd crowd;
   Ticks now = ms(1e6);
-  crowd.region_ended(ms(3), ms(1), now);
-  crowd.region_ended(ms(0.01), ms(0.1), now);
-  EXPECT_FALSE(crowd.is_doubtful(now)) << "these are usual";
-  crowd.region_ended(ms(1), ms(3), now);
+  const struct {
+    idx others;
+    bool gone, stops_small, doubtful;  // after that, and whether it is counted again
+  } counts[]{
+      {0, false, false, false}, {4, false, false, true}, {8, false, true, true},   {7, false, false, true},
+      {3, true, false, true},   {0, true, false, false}, {0, false, false, false},
+  };
+  for (const auto& row : counts) {
+    SCOPED_TRACE(row.others);
+    EXPECT_EQ(crowd.counted(row.others, 8, now), row.gone);
+    EXPECT_EQ(crowd.stops(ms(4)), row.stops_small);
+    EXPECT_FALSE(crowd.stops(ms(6)));
+    EXPECT_FALSE(crowd.is_doubtful(now + ms(10)));
+    EXPECT_EQ(crowd.is_doubtful(now - ms(1e5)), row.doubtful) << "the clock has gone back";
+    EXPECT_EQ(crowd.is_doubtful(now += ms(20)), row.doubtful);
+  }
+  crowd.helpers_got_too_little();
   EXPECT_TRUE(crowd.is_doubtful(now));
-  EXPECT_FALSE(crowd.is_there(now));
-
-  crowd.counted(true, now);
-  EXPECT_TRUE(crowd.is_there(now + ms(49)));
-  EXPECT_FALSE(crowd.is_there(now - ms(1e5))) << "the clock has gone back";
-  EXPECT_FALSE(crowd.is_doubtful(now));
-  EXPECT_TRUE(crowd.is_doubtful(now += ms(50))) << "it is counted as long as it is there";
-
-  crowd.counted(false, now);
-  EXPECT_FALSE(crowd.is_there(now));
-  crowd.region_ended(ms(1), ms(3), now + ms(49));
-  EXPECT_FALSE(crowd.is_doubtful(now + ms(49))) << "a quiet machine may have stalls";
 }
 
 TEST(Attendance, HelpersAreLookedForWhereTheyMayHaveSlept) {

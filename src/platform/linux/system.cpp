@@ -77,9 +77,8 @@ std::int32_t count_runnable() {
   std::fclose(averages);
   return runnable;
 }
-double crowding() {
-  return std::max(count_runnable() / static_cast<double>(sysconf(_SC_NPROCESSORS_ONLN)), 1.0);
-}
+std::int32_t count_processors() { return static_cast<std::int32_t>(sysconf(_SC_NPROCESSORS_ONLN)); }
+double crowding() { return std::max(count_runnable() / static_cast<double>(count_processors()), 1.0); }
 
 std::ptrdiff_t read_variable(const char* name, char* text, std::size_t size) {
   const char* value = std::getenv(name);

@@ -8,6 +8,7 @@ std::int32_t own_processor() { return -1; }
 void find_late(Place*, std::int32_t) {}
 bool place_apart(Place*, std::int32_t) { return false; }
 std::int32_t count_runnable() { return 0; }
+std::int32_t count_processors() { return 1; }
 std::int32_t count_filters() { return -1; }
 
 }  // namespace platform

@@ -116,32 +116,37 @@ class Apart {
   bool crowded_ = false;
 };
 
-// Where each processor has another program already, some thread of a team has always lost its own, and a call
-// of many rounds waits for it in each of them: a QR of 100,000 x 20 takes three times as long as on one
-// thread. So such calls have no helpers then, unless they are so long that a team's larger share of the
-// processors counts for more.
+// How many threads of other programs want a processor. To count them takes 10 microseconds, so it is done
+// only after a region that has waited for long, or when helpers got too little, and as long as there are
+// some.
 class Crowd {
  public:
-  static constexpr Ticks Large = 5 * Millisecond;  // what a call must save
-
-  bool is_there(Ticks now) const { return crowded_ && is_known(now); }
-
-  // To count who runs takes 10 microseconds, and helpers must be asleep. So it is done only when a region has
-  // waited for long, and as long as there is a crowd.
-  void region_ended(Ticks worked, Ticks waited, Ticks now) {
-    if (waited > max(worked, Millisecond / 4) && !is_known(now)) doubtful_ = true;
+  void region_ended(Ticks worked, Ticks waited) {
+    if (waited > max(worked, Millisecond) / 4) doubtful_ = true;
   }
-  bool is_doubtful(Ticks now) const { return doubtful_ && !is_known(now); }
-  void counted(bool crowded, Ticks now) {
+  void helpers_got_too_little() { doubtful_ = true, counted_ = 0; }
+  bool is_doubtful(Ticks now) const { return doubtful_ && (now < counted_ || now - counted_ >= Often); }
+
+  // Tells whether most of them have gone: then what was learned beside them holds no more.
+  bool counted(idx others, idx processors, Ticks now) {
     counted_ = now;
-    crowded_ = doubtful_ = crowded;
+    doubtful_ = others > 0;
+    crowded_ = others >= processors;
+    const idx before = count_.exchange(others);
+    return before > 0 && others <= before / 2;
   }
+
+  // Where each processor has another program already, some thread of a team has always lost its own, and a
+  // call of many rounds waits for it in each of them: a QR of 100,000 x 20 takes twice as long as on one
+  // thread. So such calls have no helpers then, unless they save so much that a team's larger share of the
+  // processors counts for more.
+  bool stops(Ticks saving) const { return crowded_ && saving < 5 * Millisecond; }
 
  private:
-  static constexpr Ticks Holds = 50 * Millisecond;
-  bool is_known(Ticks now) const { return now >= counted_ && now - counted_ < Holds; }
+  static constexpr Ticks Often = 20 * Millisecond;
 
-  std::atomic<Ticks> counted_ = -Holds;
+  std::atomic<Ticks> counted_ = 0;
+  std::atomic<idx> count_ = 0;
   std::atomic<bool> doubtful_ = false, crowded_ = false;
 };
 
@@ -155,15 +160,17 @@ class Processors {
   idx given(idx usable, Ticks now) const { return known(now) ? min(given_.load(), usable) : usable; }
 
   // For so many seconds a thread's helpers could have used `wanted` seconds of processors. They got `helped`,
-  // and the thread itself got `own`.
-  void judge(double time, double wanted, double helped, double own, Ticks now) {
+  // and the thread itself got `own`. Tells whether that was too little.
+  bool judge(double time, double wanted, double helped, double own, Ticks now) {
     const bool all_busy = known(now) && given_ == All;
-    if (all_busy || helped > wanted - 0.5 * time) return;  // who shares a processor gets half of it
+    if (all_busy || helped > wanted - 0.5 * time) return false;  // who shares a processor gets half of it
     // Threads that have a processor each still miss a little.
     const idx whole = static_cast<idx>((own + helped) / time + 0.7);
     given_ = whole > 1 ? whole : All;  // where none gets a whole one, it is best to share them all
     until_ = now + Holds;
+    return true;
   }
+  void forget() { until_ = 0; }
 
  private:
   // Then all are tried again. To find out anew takes a twelfth of this.
