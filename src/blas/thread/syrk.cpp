@@ -41,7 +41,7 @@ void paired(Uplo uplo, idx n, idx k, idx parts, Square square, Rectangle rectang
 
 // The products of so many strips can share a round. Measured: it pays from so many multiplications on.
 constexpr idx most_strips = 32;
-constexpr double worth_a_round = 1.2e5;
+constexpr double worth_a_round = 2e5;
 
 // One block on the diagonal for each part, and the rectangles between them, which are products cut into as
 // many parts: all in one round, or one after the other.
