@@ -13,6 +13,7 @@ struct Relay::Cell {
 
   idx i, j;
   Span columns[2][3];  // that are summed so, in the first product and in the second
+  double* second;      // the blocks of the second product, if they wait for the first
   // Twice the task that it waits for, and one more while somebody writes its sums.
   alignas(64) std::atomic<idx> next;
   alignas(64) std::atomic<double> sums[3][size];
@@ -164,6 +165,37 @@ bool Relay::stand_in(Cell* cells, idx count, idx first, idx task, Panels& panels
   return helped;
 }
 
+// f(sum, the sums of a block) for each block of the second product that these steps have.
+template <class F>
+void Relay::each_of_second(const Cell& cell, Span steps, F f) const {
+  for (idx b = steps.from / depth_; b * depth_ < steps.end(); ++b)
+    for (const Sum sum : {InBlocks, InHalves})
+      if (cell.columns[true][Cell::at(sum)].n > 0)
+        f(sum, b, cell.second + (2 * b + Cell::at(sum)) * Cell::size);
+}
+
+// While the steps are near, their blocks of the second product are formed, too.
+void Relay::form_second(const Cell* cells, idx count, idx task, Panels& panels) {
+  const Span own{task * steps_, min(steps_, first_.k - task * steps_)};
+  panels.take(second_.steps(own.from, own.n), own.from, true);
+  for (const Cell* cell = cells; cell < cells + count; ++cell)
+    each_of_second(*cell, own, [&](Sum sum, idx b, double* sums) {
+      __builtin_memset(sums, 0, 8 * Cell::size);
+      form(*cell, true, sum, {b * depth_ - own.from, min(depth_, own.end() - b * depth_)}, panels, sums);
+    });
+}
+
+void Relay::add_second(const Cell& cell) const {
+  if (!cell.is_in(true)) return;
+  Cell::Sums sums;
+  cell.each_sum(true,
+                [&](idx sum, idx e) { sums[sum][e] = cell.sums[sum][e].load(std::memory_order_relaxed); });
+  each_of_second(cell, {0, first_.k}, [&](Sum sum, idx, const double* block) {
+    for (idx e = 0; e < Cell::size; ++e) sums[Cell::at(sum)][e] += block[e];
+  });
+  end(cell, sums, second_, true);
+}
+
 void Relay::go_on(Cell* cells, idx count, idx task, Panels& panels) {
   const bool later = task >= tasks_;
   // Nobody is to wait while this thread copies.
@@ -183,6 +215,7 @@ void Relay::go_on(Cell* cells, idx count, idx task, Panels& panels) {
                  });
     });
   }
+  if (at_once_) form_second(cells, count, task, panels);
 }
 
 void Relay::add_to_c() const {
@@ -211,20 +244,28 @@ bool Relay::run(idx parts, double saving) {
   const Scratch<double> area(n * n + parts * of_part);
   if (!cells || !area) return false;
   w_ = area.get();
-  idx count = 0, chains = 0, again = 0;  // cells
+  idx count = 0, chains = 0, again = 0, later_chains = 0;  // cells
   for (idx j = 0; j < n; j += cell_width)
     for (idx i = 0; i < n; i += panel_width) {
       Cell& cell = cells.get()[count];
       cell.i = i, cell.j = j;
       begin(cell);
       count += cell.is_in(false), chains += cell.columns[0][Cell::at(InOne)].n > 0;
-      again += cell.is_in(true);
+      again += cell.is_in(true), later_chains += cell.columns[1][Cell::at(InOne)].n > 0;
     }
 
   // Then all threads would wait for one.
   if (chains > 0 && chains < 3) return false;
 
-  const idx all = again > 0 ? 2 * tasks_ : tasks_;
+  // Blocks of the second product can wait for their turn, if there is room.
+  const idx of_cell = 2 * Cell::size * ((k + depth_ - 1) / depth_);
+  const bool waits = again > 0 && later_chains == 0 && again * of_cell <= 8 * most_sums;
+  const Scratch<double> second(waits ? again * of_cell : 0);
+  at_once_ = waits && second;
+  for (idx i = 0, at = 0; at_once_ && i < count; ++i)
+    if (cells.get()[i].is_in(true)) cells.get()[i].second = second.get() + at++ * of_cell;
+
+  const idx all = again > 0 && !at_once_ ? 2 * tasks_ : tasks_;
   std::atomic<idx> next = 0;
   bool helped = true;
   seamless(parts, saving, [&](Team part) {
@@ -236,6 +277,10 @@ bool Relay::run(idx parts, double saving) {
     Panels own(area.get() + n * n + part.rank * of_part, n, steps_);
     for (idx task; (task = next++) < all;) go_on(cells.get(), count, task, own);
   });
+  if (helped && at_once_)
+    seamless(parts, double(again) * double(of_cell), [&](Team part) {
+      for (idx i = part.rank; i < count; i += part.size) add_second(cells.get()[i]);
+    });
   if (helped) add_to_c();
   return helped;
 }

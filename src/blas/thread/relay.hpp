@@ -54,6 +54,10 @@ class Relay {
   template <class Await>
   void add(Cell& cell, idx task, Panels& panels, Await await);
   bool stand_in(Cell* cells, idx count, idx first, idx task, Panels& panels);
+  template <class F>
+  void each_of_second(const Cell& cell, Span steps, F f) const;
+  void form_second(const Cell* cells, idx count, idx task, Panels& panels);
+  void add_second(const Cell& cell) const;
   void go_on(Cell* cells, idx count, idx task, Panels& panels);
   void add_to_c() const;
 
@@ -65,6 +69,7 @@ class Relay {
   Span square_[128];
   double* w_ = nullptr;  // what C takes in the end
   idx depth_ = 0, steps_ = 0, tasks_ = 0;
+  bool at_once_ = false;  // both products
   Bell bell_;
 };
 

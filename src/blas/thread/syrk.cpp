@@ -244,7 +244,7 @@ bool updated_by_relay(Uplo uplo, idx parts, const GemmCall& first, const GemmCal
   if (first.alpha == 0 || !Pieces::suit(n, n)) return false;
   const bool pairs = n > 16 && syr2k_pairs(uplo, first.ta, n, k, parts);
   // Measured: from where on this is the fastest way.
-  if (n > 16 && k < (pairs ? 16000 : 2500)) return false;
+  if (n > 16 && k < (n > 32 ? 16000 : 4000)) return false;
   Relay relay(uplo, first, second);
   if (n <= 16) {
     if (!relay.add_square({0, n})) return false;
