@@ -28,6 +28,9 @@ struct Relay::Cell {
     for (const Sum sum : {InBlocks, InHalves, InOne})
       for (idx e = 0; columns[later][at(sum)].n > 0 && e < size; ++e) f(at(sum), e);
   }
+  void read(bool later, Sums& to) const {
+    each_sum(later, [&](idx sum, idx e) { to[sum][e] = sums[sum][e].load(std::memory_order_relaxed); });
+  }
   // What comes from another core takes as long as a hundred steps.
   void fetch(bool later) {
     __builtin_prefetch(&next);
@@ -111,6 +114,13 @@ void Relay::form(const Cell& cell, bool later, Sum sum, Span steps, Panels& pane
     panels.add(sum, false, cell.i, lines, own.n, steps, sums + (own.from - cell.j) * panel_width);
 }
 
+// The sums of a block, which begins at one of the chosen steps.
+void Relay::form_block(const Cell& cell, bool later, Sum sum, idx from, idx steps, Panels& panels,
+                       double* sums) {
+  __builtin_memset(sums, 0, 8 * Cell::size);
+  form(cell, later, sum, {from, min(depth_, steps - from)}, panels, sums);
+}
+
 // Adds the steps of a task to a cell, as soon as await() is over, unless somebody else has done so. All but
 // the last few instructions can be done twice: so a thread that loses its processor here stops nobody.
 template <class Await>
@@ -124,16 +134,13 @@ void Relay::add(Cell& cell, idx task, Panels& panels, Await await) {
       for (idx b = 0; columns[Cell::at(sum)].n > 0 && b * depth_ < steps; ++b)
         f(sum, b, blocks[Cell::at(sum)][b]);
   };
-  each_block([&](Sum sum, idx b, double* sums) {
-    __builtin_memset(sums, 0, sizeof blocks[0][0]);
-    form(cell, later, sum, {b * depth_, min(depth_, steps - b * depth_)}, panels, sums);
-  });
+  each_block(
+      [&](Sum sum, idx b, double* sums) { form_block(cell, later, sum, b * depth_, steps, panels, sums); });
 
   await();
   if (!cell.waits_for(task)) return;
   alignas(64) Cell::Sums sums;
-  cell.each_sum(later,
-                [&](idx sum, idx e) { sums[sum][e] = cell.sums[sum][e].load(std::memory_order_relaxed); });
+  cell.read(later, sums);
   each_block([&](Sum sum, idx, const double* block) {
     for (idx e = 0; e < Cell::size; ++e) sums[Cell::at(sum)][e] += block[e];
   });
@@ -176,20 +183,17 @@ void Relay::each_of_second(const Cell& cell, Span steps, F f) const {
 
 // While the steps are near, their blocks of the second product are formed, too.
 void Relay::form_second(const Cell* cells, idx count, idx task, Panels& panels) {
-  const Span own{task * steps_, min(steps_, first_.k - task * steps_)};
-  panels.take(second_.steps(own.from, own.n), own.from, true);
+  const Span own{task * steps_, choose(tasks_ + task, panels)};
   for (const Cell* cell = cells; cell < cells + count; ++cell)
     each_of_second(*cell, own, [&](Sum sum, idx b, double* sums) {
-      __builtin_memset(sums, 0, 8 * Cell::size);
-      form(*cell, true, sum, {b * depth_ - own.from, min(depth_, own.end() - b * depth_)}, panels, sums);
+      form_block(*cell, true, sum, b * depth_ - own.from, own.n, panels, sums);
     });
 }
 
 void Relay::add_second(const Cell& cell) const {
   if (!cell.is_in(true)) return;
   Cell::Sums sums;
-  cell.each_sum(true,
-                [&](idx sum, idx e) { sums[sum][e] = cell.sums[sum][e].load(std::memory_order_relaxed); });
+  cell.read(true, sums);
   each_of_second(cell, {0, first_.k}, [&](Sum sum, idx, const double* block) {
     for (idx e = 0; e < Cell::size; ++e) sums[Cell::at(sum)][e] += block[e];
   });

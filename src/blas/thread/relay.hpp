@@ -9,8 +9,8 @@
 //   768 .. 1151     3          a b c d e f
 //
 // Every step is read by one thread. Blocks of the depth that have a sum of their own are summed before the
-// cell arrives. Where a thread doesn't come, for it may have lost its processor, those that wait for it take
-// its steps over.
+// cell arrives, and those of the second product wait for the end of the first. Where a thread doesn't come,
+// for it may have lost its processor, those that wait for it take its steps over.
 #pragma once
 
 #include "blas/thread/pieces.hpp"
@@ -51,6 +51,7 @@ class Relay {
            bool later) const;
   idx choose(idx task, Panels& panels) const;
   static void form(const Cell& cell, bool later, Sum sum, Span steps, Panels& panels, double* sums);
+  void form_block(const Cell& cell, bool later, Sum sum, idx from, idx steps, Panels& panels, double* sums);
   template <class Await>
   void add(Cell& cell, idx task, Panels& panels, Await await);
   bool stand_in(Cell* cells, idx count, idx first, idx task, Panels& panels);

@@ -242,13 +242,12 @@ bool update_by_slices(Uplo uplo, Op trans, idx n, idx k, idx parts, double alpha
 bool updated_by_relay(Uplo uplo, idx parts, const GemmCall& first, const GemmCall& second) {
   const idx n = first.n, k = first.k;
   if (first.alpha == 0 || !Pieces::suit(n, n)) return false;
-  const bool pairs = n > 16 && syr2k_pairs(uplo, first.ta, n, k, parts);
   // Measured: from where on this is the fastest way.
   if (n > 16 && k < (n > 32 ? 16000 : 4000)) return false;
   Relay relay(uplo, first, second);
   if (n <= 16) {
     if (!relay.add_square({0, n})) return false;
-  } else if (pairs) {
+  } else if (syr2k_pairs(uplo, first.ta, n, k, parts)) {
     for (idx j = 0; j < 2 * parts; ++j) {
       const Span block = paired_block(uplo, n, 2 * parts, j);
       const Span rows = uplo == Upper ? Span{0, block.from} : Span{block.end(), n - block.end()};
