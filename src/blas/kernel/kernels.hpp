@@ -84,9 +84,6 @@
 
 namespace blas {
 
-struct GemmSums;
-struct BothSums;
-
 #define KERNEL_MEMBER(name, slots, result, ...) result (*name)(__VA_ARGS__);
 struct Level1 {
   LEVEL1_KERNELS(KERNEL_MEMBER)
@@ -99,13 +96,9 @@ struct Gemm {
   GEMM_DESCRIPTOR_KERNELS(KERNEL_MEMBER)
   void (*xdgemm_call)(const GemmCall& g);  // xdgemm, for those who have its arguments together
   void (*dgemm_pst)(GEMM_ARGUMENTS);       // unblocked; for the set's other kernels, so it is not dispatched
-  const GemmSums* sums;                    // or null
-  const BothSums* both;                    // or null
 };
 struct Level3 {
   LEVEL3_KERNELS(KERNEL_MEMBER)
-  // What xdsyr2k does with the product W = alpha op(A) op(B)' of a diagonal block: C := beta C + W + W'.
-  void (*add_both_halves)(Uplo uplo, idx n, CMat w, double beta, DMat c);
 };
 #undef KERNEL_MEMBER
 

@@ -49,8 +49,6 @@ EXPORT dgemm_prototype::Strategy jorv_blas_dgemm_1d_row, jorv_blas_dgemm_1d_col,
 
 namespace blas {
 
-class Pieces;
-
 GemmClass gemm_cpu_class();
 // Whether a product is worth more than one thread.
 bool parts_pay(GemmClass type, std::int64_t parts, std::int64_t m, std::int64_t n, std::int64_t k);
@@ -67,10 +65,6 @@ void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prot
 // Whether the parts need not wait for each other. Then one can be run alone.
 bool is_one_round(const dgemm_prototype& plan);
 void run_part(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, Team part);
-// Adds the parts of such a product to those of a result in which it begins at (i, j). False: the set doesn't
-// tell how one of them is summed.
-bool add_pieces(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, idx i, idx j,
-                Pieces& pieces);
 
 // A product whose parts need not wait for each other, cut as dgemm cuts it: so a driver can run several
 // products in one round, with the bits of dgemm.
@@ -81,7 +75,6 @@ struct GemmRound {
   // False: this product takes another way.
   bool make(const GemmCall& g, idx parts);
   void run(const GemmCall& g, Team part);
-  bool add_to(Pieces& pieces, const GemmCall& g, idx i, idx j);
 };
 
 // The whole product on the calling thread, `mb` rows at a time.

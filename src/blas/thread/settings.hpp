@@ -26,7 +26,5 @@ inline bool sse2_branch() {
   const int b = branch();
   return b >= Branch::Compatible && b <= Branch::Sse41;
 }
-// Then an SSSE3 processor runs them too.
-inline bool ssse3_runs_cnr_def() { return serv::cpu_detect() == Code::Brak && serv::reproducible(); }
 
 }  // namespace blas

@@ -49,8 +49,7 @@ struct GemmFacts {
   static constexpr idx narrow = 9, tall = 70;
   static bool small(const GemmCall& g) { return multiplied_in_place<GemmFacts>(g); }
   static bool thin(const GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
-  using Tiles = OneChain<8>;
-  static constexpr auto unblocked = &DirectProduct<Tiles>::multiply;
+  static constexpr auto unblocked = &DirectProduct<OneChain<8>>::multiply;
 };
 
 using Lent = LentProduct<GemmFacts>;

@@ -42,8 +42,7 @@ struct GemmFacts {
   static bool thin(const GemmCall& g) {
     return g.ta != NoTrans && g.tb == NoTrans ? g.m < min_m : g.n < min_n;
   }
-  using Tiles = OneChain<12>;
-  static constexpr auto unblocked = &DirectProduct<Tiles>::multiply;
+  static constexpr auto unblocked = &DirectProduct<OneChain<12>>::multiply;
 };
 
 // Beside four columns three rows sum like four, and one tile takes them in half the time of two.

@@ -38,8 +38,7 @@ struct GemmFacts {
 
   static bool small(const GemmCall& g) { return multiplied_small(g); }
   static bool thin(const GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
-  using Tiles = Tall;
-  static constexpr auto unblocked = &DirectProduct<Tiles>::multiply;
+  static constexpr auto unblocked = &DirectProduct<Tall>::multiply;
 };
 
 using Lent = LentProduct<GemmFacts>;

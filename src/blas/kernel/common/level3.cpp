@@ -9,7 +9,6 @@
 constinit const blas::Level3 blas::SET::level3 {
 #define ENTRY(name, ...) .name = ::name,
   LEVEL3_KERNELS(ENTRY)
-  .add_both_halves = ::add_both_halves
 };
 
 #define NAMED(name, count, ...) NAME(name, count, ::name)

@@ -93,8 +93,8 @@ struct Chains {
   int count = 1, join = 1;
 };
 
-template <Chains C, bool Fused = Set::fused, int H, int W, class B, class Meanwhile = Nothing>
-INLINE void multiply_in_chains(Tile<H, W>& t, idx k, const double* a, idx a_step, B b, idx b_step,
+template <Chains C, bool Fused = Set::fused, int H, int W, class Meanwhile = Nothing>
+INLINE void multiply_in_chains(Tile<H, W>& t, idx k, const double* a, idx a_step, const double* b, idx b_step,
                                idx b_column, Meanwhile meanwhile = {}) {
   if constexpr (C.count == 1) return multiply<Fused>(t, k, a, a_step, b, b_step, b_column, meanwhile);
   Tile<H, W> chain[C.count]{t};

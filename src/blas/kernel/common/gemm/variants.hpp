@@ -75,8 +75,6 @@ struct OwnProduct : BdzProduct, BrcBlocks {
 // Without a descriptor each thread calls the product on its part of C.
 struct NoDescriptor {
   static constexpr auto dgemm_pst = &unblocked_brc;
-  static constexpr const blas::GemmSums* sums = nullptr;
-  static constexpr const blas::BothSums* both = nullptr;
   static int dgemm_api_support() { return 0; }
   static void dgemm_zero_desc(GemmDescriptor&) {}
   static void dgemm_get_optimal_kernel(GemmDescriptor&) {}

@@ -14,8 +14,12 @@ namespace sym {
 constexpr idx square = 128;
 
 template <bool Rank2k>
-void add_square(Uplo uplo, idx n, CMat w, double beta, DMat c) {
-  each_square(uplo, n, [&]<int L>(idx i, idx j) {
+[[gnu::noinline]] void update_square(const Update& u, idx n) {
+  const idx ld = round_up(n, 8);
+  const DMat w{ON_STACK(ld * n), ld}, c = u.c;
+  const double beta = u.beta;
+  blas::SET::gemm.xdgemm(u.trans, other(u.trans), n, n, u.k, u.alpha, u.a, u.b, 0, w);
+  each_square(u.uplo, n, [&]<int L>(idx i, idx j) {
     const Square<L> own(w, i, j), mirrored = Square<L>(w, j, i).transposed();
     for (int q = 0; q < L; ++q) {
       V<L> sum = Rank2k || i > j ? own.column[q] : mirrored.column[q];
@@ -23,13 +27,6 @@ void add_square(Uplo uplo, idx n, CMat w, double beta, DMat c) {
       store<L>(&c(i, j + q), Rank2k ? sum + mirrored.column[q] : sum);
     }
   });
-}
-template <bool Rank2k>
-[[gnu::noinline]] void update_square(const Update& u, idx n) {
-  const idx ld = round_up(n, 8);
-  const DMat w{ON_STACK(ld * n), ld};
-  blas::SET::gemm.xdgemm(u.trans, other(u.trans), n, n, u.k, u.alpha, u.a, u.b, 0, w);
-  add_square<Rank2k>(u.uplo, n, w, u.beta, u.c);
 }
 
 template <bool Rank2k>
@@ -131,13 +128,6 @@ constexpr auto dsyrk_4k = sym::rank_k<sym::From::order4>;
 
 void xdsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c) {
   sym::update_by_squares<true>({uplo, trans, k, alpha, a, b, beta, c}, n);
-}
-void add_both_halves(Uplo uplo, idx n, CMat w, double beta, DMat c) {
-  if (Sym::beta_first) {
-    sym::scale_triangle(uplo, n, beta, c);
-    beta = 1;
-  }
-  sym::add_square<true>(uplo, n, w, beta, c);
 }
 
 }  // namespace
