@@ -62,21 +62,6 @@ void plan_one_way(idx m, idx n, dgemm_prototype& plan);
 void dgemm_omp_free_prototype_memory(void*& block) API("jorv_blas_dgemm_omp_free_prototype_memory");
 
 void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan);
-// Whether the parts need not wait for each other. Then one can be run alone.
-bool is_one_round(const dgemm_prototype& plan);
-void run_part(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, Team part);
-
-// A product whose parts need not wait for each other, cut as dgemm cuts it: so a driver can run several
-// products in one round, with the bits of dgemm.
-struct GemmRound {
-  GemmDescriptor desc;
-  dgemm_prototype plan;  // without a strategy the first part takes all
-
-  // False: this product takes another way.
-  bool make(const GemmCall& g, idx parts);
-  void run(const GemmCall& g, Team part);
-};
-
 // The whole product on the calling thread, `mb` rows at a time.
 template <class Kernel>
 void dgemm_xgemm_external_omp(const Product& p, idx mb, Kernel kernel) {

@@ -211,37 +211,14 @@ struct Strategies {
   S(dgemm_2d_abcopy_abx_m_km_par_p, false, true) \
   S(dgemm_2d_bcopy, false, true)
 
-// One part of a round.
-struct OnePart {
-  Team self;
-  template <class Body>
-  void each(idx parts, Body&& body) const {
-    if (self.rank < parts) body(Team{self.rank, parts});
-  }
-};
-
 constexpr struct Strategy {
   dgemm_prototype::Strategy* name;
-  void (*part)(const Strategies&, Team);        // of one round, or null
-  void (*rounds)(const Strategies&, Helpers&);  // or all of several
+  bool once;
+  void (*rounds)(const Strategies&, Helpers&);
 } strategies[]{
-#define LINE(name, once, barrier)                                                                       \
-  {jorv_blas_##name, once ? +[](const Strategies& of, Team part) { of.name(OnePart{part}); } : nullptr, \
-   once ? nullptr : +[](const Strategies& of, Helpers& helpers) { of.name(helpers); }},
+#define LINE(name, once, barrier) \
+  {jorv_blas_##name, once, [](const Strategies& of, Helpers& helpers) { of.name(helpers); }},
     STRATEGIES(LINE)};
-
-const Strategy& strategy_of(const dgemm_prototype& plan) {
-  const Strategy* strategy = strategies;
-  while (strategy->name != plan.strategy) ++strategy;
-  return *strategy;
-}
-
-// Fitted to a thousand shapes. Tiles with few rows or steps take longer than their multiplications, and where
-// parts with rows of their own meet, two threads write to each line of the cache.
-double saved_by_helpers(const Product& g, const dgemm_prototype& plan) {
-  if (plan.strategy == jorv_blas_dgemm_1d_row) return 0.62 * work(g.m, g.n, g.k) - 1800 * double(g.n);
-  return 0.33 * work(max<idx>(g.m, 12), g.n, g.k + 8);
-}
 
 Product product_at(void* const* p) {
   const auto together = [](GEMM_ARGUMENTS) { return Product{{ta, tb, m, n, k, alpha, a, b, beta, c}}; };
@@ -250,20 +227,13 @@ Product product_at(void* const* p) {
 
 }  // namespace
 
-bool is_one_round(const dgemm_prototype& plan) { return strategy_of(plan).part; }
-void run_part(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan, Team part) {
-  strategy_of(plan).part({product, desc, plan}, part);
-}
-
 void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prototype& plan) {
-  const Strategy& strategy = strategy_of(plan);
-  const Strategies parts{product, desc, plan};
+  const Strategy* strategy = strategies;
+  while (strategy->name != plan.strategy) ++strategy;
   const idx count = plan.parts;
-  const double saving = saved_by_helpers(product, plan);
-  if (strategy.part) return void(parallel(count, saving, [&](Team part) { strategy.part(parts, part); }));
-  Helpers::gather(count, saving, [&](Helpers& helpers) {
-    if (product.beta != 1) helpers.each(count, [&](Team part) { product.scale_c(part); });
-    strategy.rounds(parts, helpers);
+  Helpers::gather(count, work(product.m, product.n, product.k) / 2, [&](Helpers& helpers) {
+    if (!strategy->once && product.beta != 1) helpers.each(count, [&](Team part) { product.scale_c(part); });
+    strategy->rounds({product, desc, plan}, helpers);
   });
 }
 
