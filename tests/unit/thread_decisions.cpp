@@ -75,7 +75,7 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
       {0, 8, trsm(Left, 16, 16), {}}, {0, 8, trsm(Left, 17, 3), {3}}, {4, 8, trsm(Left, 100, 4), {}},
       {1, 8, trsm(Right, 3000, 10), {}}, {5, 8, trsm(Right, 3000, 10), {8}},
       {0, 8, trmm(Left, 100, 3), {8}}, {5, 8, trmm(Right, 40, 12), {}},
-      {5, 13, syrk(100, 50), {7}}, {5, 13, syrk(100, 2000), {13, 13}}, {5, 12, syrk(100, 50), {7}},
+      {5, 13, syrk(100, 50), {}}, {5, 13, syrk(100, 2000), {13, 13}}, {5, 12, syrk(200, 50), {12}},
       {5, 3, syr2k(200, 100), {3}},
       // clang-format on
   };

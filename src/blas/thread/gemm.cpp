@@ -63,7 +63,7 @@ void product_freely(const Product& p, idx threads) {
 
   // The grid whose blocks take the least time. Where parts with rows of their own meet, two threads write to
   // one cache line in each column.
-  constexpr double shared_line = 2000;
+  constexpr double shared_line = 8000;
   idx rows = 0, columns = 0;
   double longest = HUGE_VAL;
   for (idx i = 1; i <= parts; ++i) {
@@ -80,8 +80,8 @@ void product_freely(const Product& p, idx threads) {
   if (steps_pay(parts, m, n, k, all, longest) &&
       add_in_blocks(parts, all, m, n, k, p.beta, p.c, all_rows, add))
     return;
-  parallel(rows * columns, all / 2, [&](Team part) {
-    const Span i = deal(m, {part.rank % rows, rows}, 4), j = deal(n, {part.rank / rows, columns}, 4);
+  parallel(rows * columns, all, [&](Team part) {
+    const Span i = deal(m, {part.rank % rows, rows}, 4), j = deal(n, {part.rank / rows, columns}, 2);
     xdgemm_call(p.rows(i.from, i.n).columns(j.from, j.n));
   });
 }
