@@ -3,6 +3,8 @@
 // the cut fixes the bits.
 #pragma once
 
+#include <cmath>
+
 #include "blas/blas.hpp"
 #include "blas/thread/settings.hpp"
 #include "serv/helpers.hpp"
@@ -16,11 +18,12 @@ constexpr double one_round = 4e4;  // what it costs to have helpers, in multipli
 // is as good as two steps.
 inline double time_of(idx m, idx n, idx k) { return work(m, n, k + 2) + 4 * work(m + n, 1, k + 2); }
 
-// How many parts pay for what takes one thread so long. Calls of less than 10 microseconds stay whole: in a
-// program that does other things between, helpers come too late for them.
+// How many parts pay for what takes one thread so long: each helper costs some time too. Calls of less than
+// 10 microseconds stay whole: in a program that does other things between, helpers come too late for them.
 inline idx parts_that_pay(idx threads, double time) {
+  constexpr double one_helper = 5e3;
   if (threads <= 1 || time < 8 * one_round) return 1;
-  return idx(min(double(min(threads, Helpers::Most)), time / one_round));
+  return idx(min(double(min(threads, Helpers::Most)), std::sqrt(time / one_helper)));
 }
 
 // Whether blocks of steps are quicker than parts of the result, of which the longest takes `longest`. Their
