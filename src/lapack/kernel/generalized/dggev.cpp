@@ -98,8 +98,8 @@ struct Eigenproblem {
 
   // Takes the balancing back, and tells if the vectors and values suit A and B.
   Info finish(DArray work) {
+    if (!left && !right) return 0;
     const Values values{n, alphar, alphai, beta};
-    if (!left && !right) return check(*unscaled, values);
     if (find_vectors(left, right, ilo == ihi, n, a, b, vl, vr, work)) return n + 2;
     undo_balancing();
     for (const Side side : {Left, Right}) {
@@ -189,6 +189,10 @@ Info dggevx(char balanc, char jobvl, char jobvr, char sense, idx n, DMat a, DMat
   problem.scale_into_range();
   Info failed = solve_balanced(balanc, [&](char job) {
     problem.balance(job, lscale, rscale, work);
+    const OwnVectors own(left || right, *problem.unscaled);
+    if (own.refused) return reported("DGGEVX", no_memory);
+    problem.right = right || own.needed, problem.vr = own.needed ? own.v : vr;
+    problem.schur_form = problem.right || left || conditions;
     ilo = problem.ilo, ihi = problem.ihi;
     abnrm = dlange('1', n, n, a, nullptr), bbnrm = dlange('1', n, n, b, nullptr);
     problem.a_range.undo(1, &abnrm), problem.b_range.undo(1, &bbnrm);

@@ -258,6 +258,13 @@ Info mend(const Unscaled& pencil, Side side, Values values, DMat v, bool fixed) 
   return 0;
 }
 
+OwnVectors::OwnVectors(bool asked, const Unscaled& pencil)
+    : needed(!asked && pencil.harm() != Unscaled::Harm::None),
+      memory(needed ? (pencil.n + 3) * pencil.n : 0),
+      refused(needed && !(pencil.is_kept() && memory)),
+      v{memory.get(), pencil.n},
+      rest{memory ? &v(1, pencil.n + 1) : nullptr} {}
+
 Info reported(std::string_view driver, Info result) {
   if (result == no_memory) serv::report(serv::xerbla, driver, serv::not_enough_memory);
   return result;

@@ -15,9 +15,9 @@ namespace lapack::schur {
 
 // In units of the order times eps, beside norms of 1: what may be left of |beta A x - w B x| / |x|, and what
 // shows that w is wrong.
-inline constexpr double good_error = 10, most_error = 100;
+inline constexpr double good_error = 10, most_error = 30;
 
-// What `mend` and `check` answer if the eigenvalues are wrong. No driver returns it.
+// What `mend` answers if the eigenvalues are wrong. No driver returns it.
 inline constexpr idx spoiled = -1027;
 
 // A single matrix has no B.
