@@ -25,9 +25,6 @@ void dgemm_call(const GemmCall& g);
 INLINE void dgemm(Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c) {
   dgemm_call({ta, tb, m, n, k, alpha, a, b, beta, c});
 }
-// The product beside a diagonal block of a triangular solve or product, by the kernel of its set. Helpers
-// that dtrsm and dtrmm have no right-hand sides for share its lines.
-void multiply_beside(const GemmCall& g, void (*kernel)(const GemmCall&));
 void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta, DMat c);
 void dsyrk(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c);
 void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c);

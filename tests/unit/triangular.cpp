@@ -4,7 +4,6 @@
 #include <cstring>
 #include <string>
 
-#include "blas/thread/strips.hpp"
 #include "serv/services.hpp"
 #include "support/guarded.hpp"
 #include "support/plain.hpp"
@@ -134,31 +133,6 @@ TEST_P(Triangular, SameBitsAtAnyAddressInAReproducibilityMode) {
           kernel(l.side, l.uplo, l.op, l.diag, b.m, b.n, alpha, moved_a.mat(), moved.mat());
           ASSERT_TRUE(same(Matrix(b).fill(moved.mat()), b));
         });
-}
-
-// As many threads come, so many parts a small solve has. The signs of NaNs count too.
-TEST_P(Triangular, RightHandSidesKeepTheirBitsWhereStripsEnd) {
-  const int code = int(std::ranges::find(all_sets, GetParam().name) - all_sets.begin());
-  const UseCpu use(cpu_of_code(code));
-  if (GetParam().name == std::string("cnr_def") || blas::strip_of_solve(100, 100) == 0)
-    GTEST_SKIP() << "no strips";
-  for (const auto& [order, count] : {std::pair{20, 170}, {45, 101}, {131, 75}, {255, 50}})
-    for (const bool sick : {false, true})
-      each_case([&](Letters l) {
-        Matrix a(order, order), whole = right_hand_sides(l, order, count);
-        a.fill_triangle(l, [] { return 1.1; }, [] { return inexact() / 50; });
-        if (sick) a.mat()(order / 2, order / 3) = a.mat()(order / 3, order / 2) = -nan;
-        Matrix cut = whole.fill([](idx, idx) { return inexact(); });
-        const auto solve = [&](Matrix& b, idx from, idx n) {
-          const DMat part = l.side == Left ? b.mat().from(1, from + 1) : b.mat().from(from + 1, 1);
-          GetParam().level3.xdtrsm(l.side, l.uplo, l.op, l.diag, l.side == Left ? order : n,
-                                   l.side == Left ? n : order, 1, a.mat(), part);
-        };
-        solve(whole, 0, count);
-        const idx strip = blas::strip_of_solve(order, count);
-        solve(cut, 0, 2 * strip), solve(cut, 2 * strip, count - 2 * strip);
-        ASSERT_EQ(std::memcmp(whole.v.data(), cut.v.data(), 8 * whole.v.size()), 0) << order;
-      });
 }
 
 std::string reports;

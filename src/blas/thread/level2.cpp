@@ -73,9 +73,4 @@ void dtrmv(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
   else xdtrmv(uplo, trans, diag, n, a, x);
 }
 
-// Its kernel leaves the rectangles beside the diagonal blocks to dgemv, which takes a team where that pays.
-void dtrsv(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
-  if (n > 0) xdtrsv(uplo, trans, diag, n, a, x);
-}
-
 }  // namespace blas

@@ -1,5 +1,6 @@
 // The product with a symmetric matrix on all cores. Its cuts are promised.
 #include "blas/blas.hpp"
+#include "blas/thread/free_cuts.hpp"
 #include "blas/thread/offload.hpp"
 #include "blas/thread/own_rows.hpp"
 #include "blas/thread/product.hpp"
@@ -50,11 +51,14 @@ void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, dou
   if (can_offload && min(m, n) >= 2048 && offload_dsymm(side, uplo, m, n, alpha, a, b, beta, c)) return;
   const idx order = side == Left ? m : n, free = side == Left ? n : m;
   const SymmetricProduct product{side, uplo, order, alpha, a, b};
-  const idx parts = m <= 16 && n <= 16 ? 1 : min(allowed_threads(), Helpers::Most);
+  const double all = work(order, order, free);
+  const idx threads = min(allowed_threads(), Helpers::Most);
+  const idx parts = serv::reproducible() ? (m <= 16 && n <= 16 ? 1 : threads)  // promised
+                                         : parts_that_pay(threads, time_of(order, free, order));
   // Few free lines would not pay for a pass over all of A in each part: it takes a band of A instead.
   const bool in_bands = free / parts < 320 && order > free, by_rows = (side == Left) == in_bands;
   const idx lines = in_bands ? order : free, most = share(lines, {parts - 1, parts}).n;
-  parallel(parts, work(order, order, free) * double(lines - most) / double(lines), [&](Team part) {
+  parallel(parts, all * double(lines - most) / double(lines), [&](Team part) {
     const Span own = share(lines, part);
     if (own.n == 0) return;
     const Span mixed = in_bands ? own : Span{0, order}, others = in_bands ? Span{0, free} : own;

@@ -60,7 +60,8 @@ class Staged {
   // A copy of this many rows and columns stays in the second cache until the product has read it.
   static constexpr idx piece = 192, depth = 256;
 
-  idx per_part() const { return min(piece, n_) * (nb_ + min(depth, n_)); }
+  // No part has more rows than its share of all and a few that are left over.
+  idx per_part() const { return min(piece, n_ / parts_ + 8) * (nb_ + min(depth, n_)); }
 
   DMat unpacked(Span rows, Span columns, double* memory) const {
     const DMat copy = CholeskyBlocks{uplo_, {}}.room(memory, rows.n, columns.n);
@@ -100,6 +101,7 @@ class Staged {
 
 Info factor(idx parts, char uplo, idx n, DArray ap) {
   if (Info bad = first_wrong("DPPTRF", {letter<Uplo>(uplo, 1), size(n, 2)})) return bad;
+  parts = min(parts, max(1, n / 32));  // each has memory of its own
   if (n > ilaenv(Crossover, "DPPTRF", ' ', -1))
     if (const Staged staged(as<Uplo>(uplo), n, ap, ilaenv(BlockSize, "DPPTRF", 'M', n, parts), parts); staged)
       return staged.factor();

@@ -174,7 +174,8 @@ Info dsytf2(char uplo, idx n, DMat a, Array<idx> ipiv) {
 Info dsptrf(char uplo, idx n, DArray ap, Array<idx> ipiv) {
   if (Info bad = first_wrong("DSPTRF", {letter<Uplo>(uplo, 1), size(n, 2)})) return bad;
   if (n >= ilaenv(Crossover, "DSPTRF", ' ', -1)) {
-    const idx parts = serv::get_max_threads(), nb = ilaenv(BlockSize, "DSPTRF", ' ', n, parts);
+    const idx threads = serv::get_max_threads(), nb = ilaenv(BlockSize, "DSPTRF", ' ', n, threads),
+              parts = min(threads, max(1, n / nb));  // no more than there are strips to update
     if (const Scratch<double> w(n * nb * (parts + 2)); w)
       return Factorization(packed(as<Uplo>(uplo), NonUnit, n, ap), ipiv, nb, {w.get(), n}, parts)
           .all("DSPTRF", nb);

@@ -92,8 +92,7 @@ idx parts_that_pay(idx parts, idx n, idx nrhs) {
 
 Info solve(idx parts, const Triangle& a, Array<const idx> ipiv, idx nrhs, DMat b) {
   if (a.n == 0) return 0;
-  const idx strip = parts == column_by_column ? 0 : strip_of(a, nrhs);
-  deal_if_worth(parts_that_pay(parts, a.n, nrhs), a.n, a.n, strip, nrhs, b, [&](idx own, DMat part) {
+  deal_if_worth(parts_that_pay(parts, a.n, nrhs), a.n, a.n, nrhs, b, [&](idx own, DMat part) {
     const Uncrowded roomy(rows_if_small(a.n, nrhs), own, part);
     Solution{a, {a.uplo, a.n, ipiv}, own, part}.solve(parts != column_by_column && own >= worth_panels);
   });

@@ -17,7 +17,7 @@ namespace tri {
 template <Job job, class F>
 INLINE void each_block(const Block& whole, const Cut& cut, double alpha, F diagonal) {
   const auto gemm = [](GEMM_ARGUMENTS) {
-    blas::multiply_beside({ta, tb, m, n, k, alpha, a, b, beta, c}, blas::SET::gemm.xdgemm_call);
+    blas::SET::gemm.xdgemm_call({ta, tb, m, n, k, alpha, a, b, beta, c});
   };
   const bool collect = cut.form == Form::collect;
   for (idx count, r = 0; r < whole.count; r += count) {
