@@ -10,7 +10,6 @@ struct Place {
   std::int32_t thread = 0, processor = -1;
 };
 Place own_place();  // with the number
-std::int32_t own_processor();
 
 // Enters where the late threads run or wait to run; -1 for those that sleep, and those of other processes.
 void find_late(Place* places, std::int32_t count);

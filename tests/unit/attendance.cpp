@@ -8,6 +8,7 @@
 
 #include "blas/drivers.hpp"
 #include "serv/kernel/attendance_rules.hpp"
+#include "serv/kernel/seats.hpp"
 #include "serv/shared_lines.hpp"
 #include "support/system.hpp"
 #include "support/threads.hpp"
@@ -130,8 +131,6 @@ TEST(Attendance, ThreadsAreAsManyAsGetAProcessor) {
     EXPECT_EQ(processors.given(2, now), 2);
     EXPECT_EQ(processors.given(8, now + ms(3000)), 8) << "it asks anew";
     EXPECT_EQ(processors.given(8, now - ms(1e5)), 8) << "the clock has gone back";
-    processors.forget();
-    EXPECT_EQ(processors.given(8, now), 8) << "the other programs have gone";
   }
 }
 
@@ -154,70 +153,38 @@ TEST(Attendance, OtherProgramsAreCountedAfterLongWaitsAndUntilTheyEnd) {
 
   Crowd crowd;
   Ticks now = ms(1e6);
-  const struct {
-    idx others;
-    bool gone, stops_small, doubtful;  // after that, and whether it is counted again
-  } counts[]{
-      {0, false, false, false}, {4, false, false, true}, {8, false, true, true},   {7, false, false, true},
-      {3, true, false, true},   {0, true, false, false}, {0, false, false, false},
-  };
-  for (const auto& row : counts) {
-    SCOPED_TRACE(row.others);
-    EXPECT_EQ(crowd.counted(row.others, 8, now), row.gone);
-    EXPECT_EQ(crowd.stops(ms(4)), row.stops_small);
+  for (const idx others : {7, 8, 9, 7}) {
+    SCOPED_TRACE(others);
+    const bool crowded = others >= 8;
+    crowd.counted(others, 8, now);
+    EXPECT_EQ(crowd.stops(ms(4)), crowded);
     EXPECT_FALSE(crowd.stops(ms(6)));
     EXPECT_FALSE(crowd.is_doubtful(now + ms(10)));
-    EXPECT_EQ(crowd.is_doubtful(now - ms(1e5)), row.doubtful) << "the clock has gone back";
-    EXPECT_EQ(crowd.is_doubtful(now += ms(20)), row.doubtful);
+    EXPECT_EQ(crowd.is_doubtful(now - ms(1e5)), crowded) << "the clock has gone back";
+    EXPECT_EQ(crowd.is_doubtful(now += ms(20)), crowded);
   }
-  crowd.helpers_got_too_little();
-  EXPECT_TRUE(crowd.is_doubtful(now));
 }
 
 TEST(Attendance, HelpersAreLookedForWhereTheyMayHaveSlept) {
   struct Region {
-    idx threads;
     double saving;  // in ms
     bool rested, slept, looks;
-    bool shared = false;  // two threads had one processor
   };
-  const Region first{8, 7, true, true, true}, after_sleep{8, 7, false, true, true};
+  const Region first{7, true, true, true}, after_sleep{7, false, true, true}, never{7, false, true, false};
   const struct {
     const char* calls;
     std::vector<Region> regions;
   } cases[]{
-      {"large ones", {first, {8, 7, false, false, false}, first, after_sleep}},
+      {"large ones", {first, {7, false, false, false}, first, after_sleep}},
       {"small ones, then a large one",
-       {{8, 1, true, true, false}, {8, 1, false, false, false}, {8, 7, false, false, true}}},
-      {"with more and more threads",
-       {{4, 7, true, true, true}, {8, 1, false, false, false}, {8, 7, false, false, true}}},
-      {"with fewer threads between", {first, {4, 7, false, false, false}, {8, 7, false, false, true}}},
-      {"in each of which threads sleep",
-       {first,
-        after_sleep,
-        after_sleep,
-        after_sleep,
-        {8, 7, false, true, false},
-        {8, 7, false, true, false},
-        first}},
-      {"small ones whose threads share a processor",
-       {{8, 0.01, true, true, false, true},
-        {8, 0.01, false, false, true, true},
-        {8, 0.01, false, false, true},
-        {8, 0.01, false, false, false}}},
+       {{1, true, true, false}, {1, false, false, false}, {7, false, false, true}}},
+      {"in each of which threads sleep", {first, after_sleep, after_sleep, after_sleep, never, never, first}},
   };
   for (const auto& row : cases) {
     SCOPED_TRACE(row.calls);
     Apart apart;
-    const Ticks now = ms(1e6);
-    for (const auto& [threads, saving, rested, slept, looks, shared] : row.regions) {
-      EXPECT_EQ(apart.is_doubtful(threads, ms(saving), rested, slept), looks);
-      apart.found(shared, now);
-      EXPECT_FALSE(apart.is_due(now));
-      EXPECT_EQ(apart.is_due(now + ms(1)), !shared) << "it is moved at most every five milliseconds";
-      EXPECT_TRUE(apart.is_due(now + ms(5)));
-      EXPECT_TRUE(apart.is_due(now - ms(1e5))) << "the clock has gone back";
-    }
+    for (const auto& [saving, rested, slept, looks] : row.regions)
+      EXPECT_EQ(apart.is_doubtful(8, ms(saving), rested, slept), looks);
   }
 }
 

@@ -65,8 +65,7 @@ std::int32_t read_processor(const char* stat) {
   return processor;
 }
 
-Place own_place() { return {static_cast<std::int32_t>(syscall(SYS_gettid)), own_processor()}; }
-std::int32_t own_processor() { return sched_getcpu(); }
+Place own_place() { return {static_cast<std::int32_t>(syscall(SYS_gettid)), sched_getcpu()}; }
 
 void find_late(Place* places, std::int32_t count) {
   for (Place* late = places; late < places + count; ++late)

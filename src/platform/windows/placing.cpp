@@ -4,7 +4,6 @@
 namespace platform {
 
 Place own_place() { return {}; }
-std::int32_t own_processor() { return -1; }
 void find_late(Place*, std::int32_t) {}
 bool place_apart(Place*, std::int32_t) { return false; }
 std::int32_t count_runnable() { return 0; }

@@ -2,17 +2,15 @@
 #pragma once
 
 #include <atomic>
-#include <utility>
 
 #include "base/views.hpp"
 #include "serv/waiting.hpp"
 
-constexpr Ticks Millisecond = 2'500'000;  // about
-
 // When a processor is busy with something else, a helper comes late to it, or stands still in the middle of a
 // part. A call whose own thread then waits for longer than its helpers save would have been done sooner
 // alone. What it lost so is a debt, and until that is paid only calls that can save more have helpers.
-// Without this rule a product of order 100 takes three times as long where all processors are busy.
+// Without this rule small products take fifty times as long where all processors are busy, and most other
+// calls five times.
 class Debt {
  public:
   Ticks at(Ticks now) const { return max<Ticks>(balance(now), 0) / Patience; }
@@ -79,79 +77,34 @@ class Rest {
   Ticks earned_ = 0;  // the time for which they may wait in vain
 };
 
-// Threads that have slept may have woken up on the same processor (see Seats), and small calls leave them
-// there. So the first large call looks for it, and so does one with more threads than the call before, or
-// after threads have slept in a call. But only a few times until they rest again: where another program has a
-// processor, threads sleep in each call, and moving them about costs more. For all other calls somebody looks
-// now and then where the threads of the last one were: when two have a processor between them, small calls
-// take up to ten times as long, and the system leaves it so for tens of milliseconds.
-class Apart {
- public:
-  bool is_doubtful(idx threads, Ticks saving, bool rested, bool slept) {
-    if (rested) looks_ = 4;
-    if (rested || slept) seen_ = 1;
-    const bool looks = looks_ > 0 && threads > seen_ && saving > threads * WorthLooking;
-    looks_ -= looks;
-    seen_ = looks ? threads : min(seen_, threads);
-    return std::exchange(crowded_, false) || looks;
-  }
-
-  // After a call: whether to look where its threads were. Then whether two had one processor.
-  bool is_due(Ticks now) const { return now >= next_ || next_ - now > Seldom; }
-  void found(bool crowded, Ticks now) {
-    crowded_ = crowded;
-    next_ = now + (crowded ? Seldom : Often);
-  }
-
- private:
-  // To look takes 0.2 microseconds, and to move threads apart 40, in vain where the host has chosen their
-  // places.
-  static constexpr Ticks Often = Millisecond / 4, Seldom = 5 * Millisecond;
-  static constexpr Ticks WorthLooking = Millisecond / 4;  // a part
-  int looks_ = 0;                                         // left
-  idx seen_ = 1;                                          // threads, each on a processor of its own
-  Ticks next_ = 0;                                        // when to look where they are
-  bool crowded_ = false;
-};
-
-// How many threads of other programs want a processor. To count them takes 10 microseconds, so it is done
-// only after a region that has waited for long, or when helpers got too little, and as long as there are
-// some.
+// Whether each processor has another program already. Then some thread of a team has always lost its own, and
+// a call of many rounds waits for it in each of them: beside eight busy programs a tall QR, a reduction or an
+// eigenproblem takes 1.6 times as long without this rule. So such calls have no helpers then, unless they
+// save so much that a team's larger share of the processors counts for more. To count the others takes 10
+// microseconds, so it is done only after a region that has waited for long, and while they are there.
 class Crowd {
  public:
   void region_ended(Ticks worked, Ticks waited) {
     if (waited > max(worked, Millisecond) / 4) doubtful_ = true;
   }
-  void helpers_got_too_little() { doubtful_ = true, counted_ = 0; }
   bool is_doubtful(Ticks now) const { return doubtful_ && (now < counted_ || now - counted_ >= Often); }
-
-  // Tells whether most of them have gone: then what was learned beside them holds no more.
-  bool counted(idx others, idx processors, Ticks now) {
+  void counted(idx others, idx processors, Ticks now) {
     counted_ = now;
-    doubtful_ = others > 0;
-    crowded_ = others >= processors;
-    const idx before = count_.exchange(others);
-    return before > 0 && others <= before / 2;
+    doubtful_ = crowded_ = others >= processors;
   }
-
-  // Where each processor has another program already, some thread of a team has always lost its own, and a
-  // call of many rounds waits for it in each of them: a QR of 100,000 x 20 takes twice as long as on one
-  // thread. So such calls have no helpers then, unless they save so much that a team's larger share of the
-  // processors counts for more.
   bool stops(Ticks saving) const { return crowded_ && saving < 5 * Millisecond; }
 
  private:
   static constexpr Ticks Often = 20 * Millisecond;
 
   std::atomic<Ticks> counted_ = 0;
-  std::atomic<idx> count_ = 0;
   std::atomic<bool> doubtful_ = false, crowded_ = false;
 };
 
 // Other programs keep processors busy, and a container may have a quota that the system doesn't tell. A
 // thread more than there are processors costs more than it does: it loses its processor in the middle of a
 // part, and all wait for it. So calls have fewer threads for a while after theirs have got too little.
-// Without this rule a product of order 100 takes twice as long beside one busy processor.
+// Without this rule a tall QR takes twice as long beside four busy programs, and most calls 1.4 times.
 class Processors {
  public:
   // How many threads get one.
@@ -168,7 +121,6 @@ class Processors {
     until_ = now + Holds;
     return true;
   }
-  void forget() { until_ = 0; }
 
  private:
   // Then all are tried again. To find out anew takes a twelfth of this.

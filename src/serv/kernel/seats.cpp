@@ -1,7 +1,6 @@
 #include "serv/kernel/seats.hpp"
 
 #include "platform/placing.hpp"
-#include "serv/kernel/attendance_rules.hpp"
 
 namespace {
 

@@ -41,3 +41,22 @@ class Seats {
   std::atomic<Ticks> crowded_ = 0;  // when the processors were last found so
   Seat seats_[Most]{};
 };
+
+// When to look for them: in the first large call after a pause, and in the next one after threads have slept
+// in a call. But only a few times until they rest again: where another program has a processor, threads sleep
+// in each call, and moving them about costs more.
+class Apart {
+ public:
+  bool is_doubtful(idx threads, Ticks saving, bool rested, bool slept) {
+    if (rested) looks_ = 4;
+    doubtful_ |= rested || slept;
+    if (!doubtful_ || looks_ == 0 || saving < threads * WorthLooking) return false;
+    doubtful_ = false, --looks_;
+    return true;
+  }
+
+ private:
+  static constexpr Ticks WorthLooking = Millisecond / 4;  // a part
+  int looks_ = 0;                                         // left
+  bool doubtful_ = false;
+};
