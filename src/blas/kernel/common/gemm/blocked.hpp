@@ -67,8 +67,8 @@ struct BlockedProduct : PackedProduct<Format> {
   // With few columns or few rows the other operand is used only once, a strip at a time. Otherwise a block of
   // A stays in the second cache, one of B in the third. An A that is only a little larger is not cut.
   INLINE static Blocks blocks_for(const BlockedCall& g, idx depth) {
-    constexpr idx most_of_a = Set::cached_of_a;
-    idx rows = round_up(g.m, mr), columns = round_up(::min<idx>(g.n, Set::cached_columns), nr);
+    constexpr idx most_of_a = 160 * 256, most_columns = 4080;
+    idx rows = round_up(g.m, mr), columns = round_up(min(g.n, most_columns), nr);
     if (few_columns(g)) rows = min(rows, a_strip(g));
     else if (rows * depth <= most_of_a + most_of_a / 4) columns = min(columns, b_strip(g));
     else rows = max(round_down(most_of_a / depth, mr), mr);

@@ -36,7 +36,7 @@ INLINE bool cache_at_most(int level, int bytes) {
 //   strided                     panels lie the caller's panel size apart; else that is not looked at
 //   Extended                    the format of extended.hpp
 //   min_m, min_n, min_k, version_set, ext_factor, areas
-//   propose(m, n, k, desc)      the blocks that the descriptor answers; those that are taken follow set.hpp
+//   propose(m, n, k, desc)      the blocks that the descriptor answers
 template <class Facts>
 struct Slots {
   using Blocked = BlockedProduct<Facts>;
