@@ -51,17 +51,13 @@ struct BlockedProduct : PackedProduct<Format> {
   INLINE static bool b_stays(const BlockedCall& g) {
     return !is_short(g) && !a_stays(g) && g.m <= (g.b.lines.across ? 4 * mr : 120) && readable(g.b);
   }
-  // The first tile that meets a panel of B can pack it: 1 % of a product of order 1000.
-  INLINE static bool tiles_pack_b(const BlockedCall& g) {
-    return Kernel::can_copy(g.b.lines.across) && !few_columns(g) && g.m >= mr && g.k >= 32 && readable(g.b);
-  }
   // The lines that are packed at a time, straight before their use. Those that lie side by side come in long
   // pieces.
   INLINE static idx a_strip(const BlockedCall& g) {
     return g.a.lines.across && !a_stays(g) ? round_up(96, mr) : mr;
   }
   INLINE static idx b_strip(const BlockedCall& g) {
-    return (g.b.lines.across || is_short(g)) && !b_stays(g) && !tiles_pack_b(g) ? round_up(96, nr) : nr;
+    return (g.b.lines.across || is_short(g)) && !b_stays(g) ? round_up(96, nr) : nr;
   }
 
   // With few columns or few rows the other operand is used only once, a strip at a time. Otherwise a block of
@@ -82,7 +78,6 @@ struct BlockedProduct : PackedProduct<Format> {
     const idx m = rows.end(), n = columns.end(), strip = b_strip(g);
     const idx depth = min(g.k - l, block.k), padded = round_up(depth, kr);
     const bool a_in_place = a_stays(g) && block.m == mr, b_in_place = b_stays(g);
-    const bool b_by_tiles = tiles_pack_b(g) && rows.n >= mr;  // only a tile of full height does that
     double* const b_area = work + (g.a.packed ? 0 : block.m * round_up(block.k, kr));
     // `again`: the copy is there from an earlier turn.
     const auto block_of_a = [&](idx i, idx height, bool again) INLINED -> Operand {
@@ -94,7 +89,6 @@ struct BlockedProduct : PackedProduct<Format> {
     const auto strip_of_b = [&](idx j, idx columns, double* area, bool again) INLINED -> Operand {
       if (g.b.packed) return packed_at(g.b.lines.p + j / nr * g.b.lines.ld, g.b.lines.ld);
       if (b_in_place && columns == nr) return {g.b.lines.from(j, l)};
-      if (!again && b_by_tiles && columns == nr) return {g.b.lines.from(j, l), false, area};
       if (!again) Kernel::pack_b(depth, columns, g.b.lines.from(j, l), area, nr * padded, g.b.factor);
       return packed_at(area, nr * padded);
     };
@@ -122,7 +116,7 @@ struct BlockedProduct : PackedProduct<Format> {
           const Operand b = strip_of_b(j, width, b_area + (j - left) * padded, met);
           // Steps that are read in place share their lines of the cache with the next panels. Narrow panels
           // that are packed come eight lines at a time.
-          const idx skip = (b_in_place || b_by_tiles) && g.b.lines.across ? 12 : 0;
+          const idx skip = b_in_place && g.b.lines.across ? 12 : 0;
           const bool asks = fresh && (b_in_place || j % 8 < strip);
           Upcoming next_b = asks ? upcoming(g.b, j + width + skip, columns, strip) : Upcoming{};
           Kernel::multiply(height, width, padded, a, b, into, g.c.from(i + 1, j + 1), next_b,

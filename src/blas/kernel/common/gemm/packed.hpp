@@ -16,7 +16,6 @@ INLINE idx panel_at(idx line, idx panel_size, idx depth) {
 struct Operand {
   Lines lines;
   bool packed = false;
-  double* copy = nullptr;  // of a panel of B that is not packed yet: the first tile does that on its way
 
   template <Panel P, idx Unit>
   INLINE Lines panel(idx line, idx depth) const {
@@ -65,17 +64,11 @@ struct PackedProduct {
     pack_padded<typename Format::Columns, nr>(columns, depth, b, packed, panel_size, factor);
   }
 
-  // Whether a tile can pack B. Steps that fill only half a line of the cache are better packed in strips.
-  static constexpr bool can_copy(bool across) {
-    return !own_kernel<Format> && kr == 1 && nr % (across ? 8 : 4) == 0;
-  }
-
-  // Tiles of the panels P and Q for up to `rows` rows; returns how many they took. One that packs B goes
-  // alone, and the others read its copy.
+  // Tiles of the panels P and Q for up to `rows` rows; returns how many they took.
   template <Panel P, Panel Q>
-  INLINE static idx take_rows(TileRun& run, idx rows, bool& all_packed, Upcoming& upcoming) {
+  INLINE static idx take_rows(TileRun& run, idx rows, bool all_packed, Upcoming& upcoming) {
     const bool asks = upcoming.lines > 0;
-    run.tiles = run.b_copy ? 1 : max<idx>(rows / P.width, 1), run.rows = rows, run.upcoming = upcoming;
+    run.tiles = max<idx>(rows / P.width, 1), run.rows = rows, run.upcoming = upcoming;
     if (asks) {
       run.tiles = min(run.tiles, upcoming.tiles());
       upcoming.take(run.tiles);
@@ -86,15 +79,9 @@ struct PackedProduct {
     auto tiles = multiply_tiles<P, Q, order, Reading::Across>;
     if constexpr (Q.least == nr && kr == 1)
       if (!run.b.across) tiles = multiply_tiles<P, Q, order, Reading::Along>;
-    if constexpr (P.least == mr && Q.least == nr) {
+    if constexpr (P.least == mr && Q.least == nr)
       if (all_packed && !asks) tiles = multiply_tiles<P, Q, order, Reading::Packed>;
-      if constexpr (can_copy(true))
-        if (run.b_copy && run.b.across) tiles = multiply_tiles<P, Q, order, Reading::Across, true>;
-      if constexpr (can_copy(false))
-        if (run.b_copy && !run.b.across) tiles = multiply_tiles<P, Q, order, Reading::Along, true>;
-    }
     tiles(run);
-    if (run.b_copy) run.b = {run.b_copy, nr, true}, run.b_copy = nullptr, all_packed = true;
     return run.tiles * P.width;
   }
 
@@ -108,8 +95,8 @@ struct PackedProduct {
                                                        {b.lines.p, b.lines.ld}, into.beta, c);
     } else {
       TileRun run;
-      run.k = k, run.into = into, run.a_apart = a.lines.ld, run.b_copy = b.copy;
-      bool all_packed = a.packed && b.packed;
+      run.k = k, run.into = into, run.a_apart = a.lines.ld;
+      const bool all_packed = a.packed && b.packed;
       Format::Columns::each(n, [&]<Panel Q>(idx j, idx columns) INLINED {
         run.b = b.panel<Q, nr>(j, k), run.columns = columns;
         const auto rows_from = [&]<Panel P>(idx i, idx rows) INLINED {

@@ -33,8 +33,7 @@ struct Upcoming {
 struct TileRun {
   idx tiles, k;
   Lines a, b;
-  double* b_copy;  // where a tile that `Copies` leaves B packed
-  idx a_apart;     // from one panel to the next
+  idx a_apart;  // from one panel to the next
   Upcoming upcoming;
   IntoC into;
   DMat c;
@@ -81,20 +80,8 @@ class RequestsForC {
   idx first_step_;
 };
 
-// Packing is bound by the caches and a tile by arithmetic, so together they take hardly longer than the tile.
-// Squares of four are the most that fits beside the sums.
-template <int W, Reading How>
-INLINE void copy_four_steps(Lines b, idx l, double* panel) {
-  const auto same = [](auto v) { return v; };
-  b.across = How == Reading::Across;
-  if constexpr (How == Reading::Across)
-    for (int q = 0; q < 4; ++q) pack_lines<W>(1, b.from(0, l + q), panel + (l + q) * W, W, same);
-  else
-    for (int j = 0; j < W; j += 4) pack_lines<4>(4, b.from(j, l), panel + l * W + j, W, same);
-}
-
 // A function for each shape and reading: several such loops in one make clang spill sums.
-template <Panel P, Panel Q, Chains Order, Reading How, bool Copies = false>
+template <Panel P, Panel Q, Chains Order, Reading How>
 [[gnu::noinline]] void multiply_tiles(const TileRun& run) {
   constexpr int H = P.used, W = Q.used;
   const idx rows = min<idx>(max<idx>(run.rows, P.least), H),
@@ -107,10 +94,7 @@ template <Panel P, Panel Q, Chains Order, Reading How, bool Copies = false>
   // The next packed panel of B comes from the third cache, as slowly as these tiles allow.
   const char* next_b = reinterpret_cast<const char*>(b.p + W * k);
   const idx pace = min<idx>(4 * W * 8 / unsigned(run.tiles) + 1, 64);  // bytes in four steps
-  if constexpr (Copies)  // the steps that are left over from fours
-    for (idx l = round_down(k, 4); l < k; ++l)
-      for (int j = 0; j < W; ++j) run.b_copy[l * W + j] = *b.from(j, l).p;
-  for (idx left = Copies ? 1 : run.tiles; left > 0; --left, a.p += run.a_apart, c.p += H) {
+  for (idx left = run.tiles; left > 0; --left, a.p += run.a_apart, c.p += H) {
     asm("" : "+r"(c.p), "+r"(c.ld));  // or each address in the tile gets a counter of its own, on the stack
     Tile<H, W> t{};
     if (run.into.chained && run.into.beta != 0) {
@@ -136,7 +120,6 @@ template <Panel P, Panel Q, Chains Order, Reading How, bool Copies = false>
       const auto ask = [&](idx l) INLINED {
         for (int q = 0; q < 4; ++q) __builtin_prefetch(ahead.p + 7 + q * ahead.ld, 0, 2);
         ahead.p += on, on = eight_steps - on;
-        if constexpr (Copies) copy_four_steps<W, How>(b, l, run.b_copy);
         requests.ask(l);
       };
       if constexpr (How == Reading::Across) multiply_in_chains<Order>(t, k, a.p, a.ld, b.p, b.ld, 1, ask);
