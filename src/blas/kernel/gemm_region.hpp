@@ -34,8 +34,7 @@ struct GemmCall {
 struct GemmTiles {
   idx mr;
   void (*pack)(const GemmCall& g, double* packed);  // alpha op(A)
-  // C += packed op(B). `rows_follow`: as many rows of A are packed next, and can be fetched meanwhile.
-  void (*add)(const GemmCall& g, const double* packed, bool rows_follow);
+  void (*add)(const GemmCall& g, const double* packed);  // C += packed op(B)
   bool streams = false;  // the set's own: it can form the same sums without packing
 };
 

@@ -7,28 +7,23 @@ namespace {
 
 constexpr int mr = 12, nr = 4;
 
-// All rows against four columns. As many rows `after` are fetched meanwhile.
-INLINE void add_strip(idx m, idx k, const double* a, const double* b, idx b_step, idx b_column, Ahead& next,
-                      DMat c, Lines after = {}) {
+// All rows against four columns.
+INLINE void add_strip(idx m, idx k, const double* a, const double* b, idx b_step, idx b_column, DMat c) {
   for (idx i = 0; i < m; i += mr) {
     const DMat to = c.from(i + 1, 1);
-    for (int r = 0; r < mr; r += 4) next.ask();
     prefetch<mr + 8, nr>(i + mr < m ? to.from(mr + 1, 1) : c.from(1, nr + 1), nr);  // the chains wait for C
     Tile<mr, nr> t = read<mr, nr>(to);
-    multiply(t, k, a + i * k, mr, b, b_step, b_column, steadily<mr>(after, i));
+    multiply(t, k, a + i * k, mr, b, b_step, b_column);
     // The depth counts in twos: an odd one ends with a product of zeros, which turns -0 into +0.
     if (k % 2) write(t, mr, nr, to, [](auto, auto sum) { return sum + 0.0; });
     else write(t, mr, nr, to, [](auto, auto sum) { return sum; });
   }
 }
 
-void add_tiles(const GemmCall& g, const double* packed, bool rows_follow) {
+void add_tiles(const GemmCall& g, const double* packed) {
   constexpr idx deepest = 256;
-  Ahead next;
   for (idx j = 0; j < g.n; j += nr) {
     Lines b = columns_of_b(g).from(j, 0);
-    const bool last = rows_follow && j + nr == g.n;
-    if (!last && j % 8 == 0) next = {b.from(8, 0), 8, g.k, g.m / 2};
     const DMat c = g.c.from(1, j + 1);
     // Rows of B lie a page apart or more, and many tiles are to read them.
     alignas(64) double panel[deepest * nr];
@@ -36,11 +31,8 @@ void add_tiles(const GemmCall& g, const double* packed, bool rows_follow) {
       pack_lines<nr>(g.k, b, panel, nr, [](auto v) { return v; });
       b = {panel, nr, true};
     }
-    if (last)
-      add_strip(g.m, g.k, packed, b.p, b.across ? b.ld : 1, b.across ? 1 : b.ld, next, c,
-                rows_after(g, true));
-    else if (b.across) add_strip(g.m, g.k, packed, b.p, b.ld, 1, next, c);
-    else add_strip(g.m, g.k, packed, b.p, 1, b.ld, next, c);
+    if (b.across) add_strip(g.m, g.k, packed, b.p, b.ld, 1, c);
+    else add_strip(g.m, g.k, packed, b.p, 1, b.ld, c);
   }
 }
 

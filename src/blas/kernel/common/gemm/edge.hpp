@@ -60,9 +60,9 @@ void add_edge(idx rows, idx n, idx k, Depth depth, const double* a, idx a_step, 
 template <int Mr>
 struct EdgedKernel {
   template <int H>
-  static void add(idx m, idx n, idx k, Depth depth, PackedRows<H> a, Lines b, DMat c, Lines after = {}) {
+  static void add(idx m, idx n, idx k, Depth depth, PackedRows<H> a, Lines b, DMat c) {
     const idx whole = round_down(m, Mr);
-    if (whole > 0) add_tiles(whole, n, k, a, b, c, after);
+    if (whole > 0) add_tiles(whole, n, k, a, b, c);
     if (whole < m) add_edge(m - whole, n, k, depth, a.row(whole), H, b, c.from(whole + 1, 1));
   }
 
@@ -84,8 +84,8 @@ struct EdgedKernel {
   template <Depth D>
   static bool multiply_own(const GemmCall& g, idx steps) {
     static constexpr blas::GemmTiles tiles{
-        4, pack_rows<4>, [](const GemmCall& g, const double* packed, bool rows_follow) {
-          add<4>(g.m, g.n, g.k, D, {packed, 4 * g.k}, columns_of_b(g), g.c, rows_after(g, rows_follow));
+        4, pack_rows<4>, [](const GemmCall& g, const double* packed) {
+          add<4>(g.m, g.n, g.k, D, {packed, 4 * g.k}, columns_of_b(g), g.c);
         }};
     constexpr idx deepest = 256;  // only a host's descriptor asks for more
     const auto edge = [](const GemmCall& g) {

@@ -95,7 +95,7 @@ struct TiledProduct {
       for (idx j = columns.from; j < columns.end(); j += strip) {
         const GemmCall part = block.columns(j, min(columns.end() - j, strip));
         if (done == 0) apply_beta(part.rows(i, height + left));
-        if (height > 0) tiles.add(part.rows(i, height), packed, j + strip >= g.n && i + height < rows);
+        if (height > 0) tiles.add(part.rows(i, height), packed);
         if (left > 0) rest(part.rows(rows, left));
       }
       i += height;

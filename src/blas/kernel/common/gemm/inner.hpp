@@ -62,7 +62,7 @@ void dgemm_kernel_bdz(const bdz_kernel_args& q) {
   const idx k = round_up(q.k, 2);
   each_panel<BdzFormat>(q.n, k, {q.b, 4 * k}, [&](idx j, idx columns, Lines b) {
     const DMat c{q.c + j * q.ldc, q.ldc};
-    fused_tiles()->add({NoTrans, Trans, q.m, columns, k, 1, {}, {b.p, b.ld}, 1, c}, q.a, false);
+    fused_tiles()->add({NoTrans, Trans, q.m, columns, k, 1, {}, {b.p, b.ld}, 1, c}, q.a);
   });
 }
 

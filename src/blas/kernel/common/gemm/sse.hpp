@@ -16,17 +16,13 @@ struct PackedRows {
   INLINE const double* row(idx i) const { return p + i / H * stride + i % H; }
 };
 
-// The first rows against W columns, as many as `Rows` take. Narrow tiles have room to fetch `after`.
+// The first rows against W columns, as many as `Rows` take.
 template <class Rows, int W, int H, class B>
-INLINE void add_strip(idx m, idx k, PackedRows<H> a, const B* b, idx b_step, idx b_column, Ahead& next,
-                      DMat c, Lines after = {}) {
+INLINE void add_strip(idx m, idx k, PackedRows<H> a, const B* b, idx b_step, idx b_column, DMat c) {
   Rows::each(m, [&]<Panel P>(idx i, idx) INLINED {
-    for (int r = 0; r < P.width; r += 2) next.ask();
     if (i % 8 == 0) prefetch<1, W>(c.from(i + 17, 1), W);  // two lines of the cache on
     Tile<P.width, W> t{};
-    if constexpr (W == 4 || W == 3)
-      multiply(t, k, a.row(i), H, b, b_step, b_column, steadily<P.width>(after, i));
-    else multiply(t, k, a.row(i), H, b, b_step, b_column);
+    multiply(t, k, a.row(i), H, b, b_step, b_column);
     write(t, P.width, W, c.from(i + 1, 1), [](auto old, auto sum) { return old + sum; });
   });
 }
@@ -44,7 +40,7 @@ constexpr idx few_rows = 12;  // for which a copy of B does not pay
 // need no copies of it: they reach 88 % of the peak, 4 x 4 only 83 %.
 template <int W, int H>
 [[gnu::noinline]] void add_panel(idx m, idx k, PackedRows<H> a, const double* b, idx ldb, bool across,
-                                 Ahead& next, double* c, idx ldc, const Lines& after) {
+                                 double* c, idx ldc) {
   using Rows = std::conditional_t<H == 4 && W <= 4, Panels<Panel{4}, Panel{2}>, Panels<Panel{2}>>;
   constexpr idx deepest = 256;
   if (W >= 4 && m > few_rows && k <= deepest) {
@@ -57,31 +53,25 @@ template <int W, int H>
         for (int q = 0; q < W; ++q)
           copy[l * W + q] = splat<sizeof(CopiedValue) / 8>(b[l * step + q * column]);
     }
-    add_strip<Rows, W>(m, k, a, copy, W, 1, next, {c, ldc}, after);
+    add_strip<Rows, W>(m, k, a, copy, W, 1, {c, ldc});
   } else if (across) {
-    add_strip<Rows, W>(m, k, a, b, ldb, 1, next, {c, ldc}, after);
+    add_strip<Rows, W>(m, k, a, b, ldb, 1, {c, ldc});
   } else {
-    add_strip<Rows, W>(m, k, a, b, 1, ldb, next, {c, ldc}, after);
+    add_strip<Rows, W>(m, k, a, b, 1, ldb, {c, ldc});
   }
 }
 
-// C += A B, with B in any layout. Beside each panel of B the next one is fetched; the m lines `after`, if
-// there are any, beside the last one or, where all are narrow, beside the widest.
+// C += A B, with B in any layout.
 template <int H>
-void add_tiles(idx m, idx n, idx k, PackedRows<H> a, Lines b, DMat c, Lines after = {}) {
+void add_tiles(idx m, idx n, idx k, PackedRows<H> a, Lines b, DMat c) {
   if (m < 1) return;
-  Ahead next;
   const auto add = [&]<Panel Q>(idx j, idx) {
     constexpr int W = Q.width;
     const double* const from = b.from(j, 0).p;
-    if (after.p && n >= 8 && j + W == n) next = {after, m, k, (m + 1) / 2};
-    else if (n * k >= 1024 && j % 8 == 0) next = {b.from(j + 8, 0), 8, k, (m + 1) / 2 * (8 / W)};
-    if (m >= 2)
-      add_panel<W>(round_down(m, 2), k, a, from, b.ld, b.across, next, &c(1, j + 1), c.ld,
-                   n < 8 && j == 0 ? after : Lines{});
+    if (m >= 2) add_panel<W>(round_down(m, 2), k, a, from, b.ld, b.across, &c(1, j + 1), c.ld);
     if (m % 2)
       add_strip<Panels<Panel{1}>, W, H>(1, k, {a.row(m - 1), 0}, from, b.across ? b.ld : 1,
-                                        b.across ? 1 : b.ld, next, c.from(m, j + 1));
+                                        b.across ? 1 : b.ld, c.from(m, j + 1));
   };
   // Where SSE2 spreads the values of B as it goes, a tile of 4 x 4 has half as many to spread.
   using Narrow = Panels<Panel{4}, Panel{3}, Panel{2}, Panel{1}>;
@@ -90,9 +80,8 @@ void add_tiles(idx m, idx n, idx k, PackedRows<H> a, Lines b, DMat c, Lines afte
 }
 
 constexpr blas::GemmTiles sse_tiles{4, pack_rows<4>,
-                                    [](const GemmCall& g, const double* packed, bool rows_follow) {
-                                      add_tiles<4>(g.m, g.n, g.k, {packed, 4 * g.k}, columns_of_b(g), g.c,
-                                                   rows_after(g, rows_follow));
+                                    [](const GemmCall& g, const double* packed) {
+                                      add_tiles<4>(g.m, g.n, g.k, {packed, 4 * g.k}, columns_of_b(g), g.c);
                                     },
                                     true};
 
