@@ -36,7 +36,8 @@ template <class O, int K, class X>
 }
 
 // f(first row, end, j, x) for every column j and every block of eight rows, x being that column of op(B).
-// Several columns meet a block of rows while it is near. The rows of a transposed B are gathered first.
+// Several columns meet a block of rows while it is near. The rows of a transposed B are gathered first, on the
+// stack: the callers must not be inlined.
 template <class F>
 INLINE void each_block(const GemmCall& g, F f) {
   const auto blocks = [&](idx j, idx columns, auto column) {
@@ -81,7 +82,7 @@ INLINE void put_single_column(const GemmCall& g, idx i, idx end, idx j, Run<cons
 }
 INLINE idx lead_of_row(const GemmCall& g, idx i) { return sse_lead(g.a.from(1, i + 1).p); }
 
-void dots_of_single_columns(const GemmCall& g) {
+[[gnu::noinline]] void dots_of_single_columns(const GemmCall& g) {
   each_block(g, [&]<class X>(idx i, idx end, idx j, X x) {
     if constexpr (__is_same(X, Run<const double>))
       if (g.tb == NoTrans) return put_single_column<LoneDot>(g, i, end, j, x);
@@ -93,7 +94,7 @@ void dots_of_single_columns(const GemmCall& g) {
 
 // B is not transposed. Within a pair of columns the second row of each pair of rows decides, and those all
 // lie alike; an odd last row takes the two columns as its first and second.
-void dots_of_column_pairs(const GemmCall& g) {
+[[gnu::noinline]] void dots_of_column_pairs(const GemmCall& g) {
   using Lone = std::conditional_t<Set::lanes == 2, LoneDot, FirstDot>;
   each_block(g, [&]<class X>(idx i, idx end, idx j, X x) {
     if constexpr (__is_same(X, Run<const double>)) {
@@ -132,7 +133,7 @@ template <int Sums, int Step, class X>
 constexpr int last_column_parts = Set::lanes == 2 ? 4 : 2;
 
 // B is transposed.
-void dots_in_groups(const GemmCall& g) {
+[[gnu::noinline]] void dots_in_groups(const GemmCall& g) {
   each_block(g, [&](idx i, idx end, idx j, auto x) {
     for (; i < end; ++i) {
       const Run<const double> row{&g.a(1, i + 1)};

@@ -35,14 +35,14 @@ INLINE bool is_thin(const GemmCall& g) {
 class ThinProduct {
  public:
   // Each `depth` steps have a sum of their own. Only in one chain may the large operand have a factor.
-  template <ThinOrder Order>
+  template <int Parts>
   static void multiply(const BlockedCall& g, idx depth) {
     const Factor& x = g.m > g.n ? g.a : g.b;
     const ThinTiles* tiles =
-        x.lines.across ? &thin_tiles<true, Order, false> : &thin_tiles<false, Order, false>;
-    if constexpr (Order.parts == 1)
+        x.lines.across ? &thin_tiles<true, Parts, false> : &thin_tiles<false, Parts, false>;
+    if constexpr (Parts == 1)
       if (x.factor != 1)
-        tiles = x.lines.across ? &thin_tiles<true, Order, true> : &thin_tiles<false, Order, true>;
+        tiles = x.lines.across ? &thin_tiles<true, Parts, true> : &thin_tiles<false, Parts, true>;
     ThinProduct(g, depth, *tiles).multiply_all();
   }
 

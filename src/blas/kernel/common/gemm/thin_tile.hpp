@@ -7,13 +7,9 @@
 
 namespace {
 
-// A term is the sum of `group` products. The terms of whole rounds of steps go in turn to `parts` sums. These
-// are joined, and the terms and then the products that are left follow one by one.
-struct ThinOrder {
-  int parts, group, round;
-  int last_round = round;  // for the last line of y
-};
-constexpr ThinOrder one_chain{1, 1, 4}, two_chains{2, 1, 4}, groups_of_four{2, 4, 8};
+// The products of whole rounds of four steps go in turn to so many sums. These are joined, and the products
+// that are left follow one by one.
+constexpr int one_chain = 1, two_chains = 2;
 
 // Some steps of some lines. Their sums have a row for each line of x and a column for each line of y.
 struct ThinRun {
@@ -47,41 +43,33 @@ INLINE V<L> load_steps(const double* p, idx apart) {
 
 // The sums of one tile while the steps go by. Across: the lines of x lie side by side. Scaled: x enters
 // times its factor.
-template <bool Across, int H, int W, ThinOrder Order, bool Scaled>
+template <bool Across, int H, int W, int Parts, bool Scaled>
 class ThinTile {
  public:
   static constexpr int L = Set::lanes, R = H / L, S = steps_at_once<Across>;
 
   INLINE ThinTile(const ThinRun& run, idx i)
       : run_(run), i_(i), x_(run.x + i * (Across ? 1 : run.ld)), y_(run.y) {
-    if (!run.opens) UNROLLED for (int p = 0; p < Order.parts; ++p) part_[p] = read<H, W>(waiting(p));
+    if (!run.opens) UNROLLED for (int p = 0; p < Parts; ++p) part_[p] = read<H, W>(waiting(p));
   }
   INLINE void add_rounds(idx steps) {
     wanted_ = ahead_of(i_);
-    SINGLY for (idx l = 0; l < steps; l += Order.round) {
+    SINGLY for (idx l = 0; l < steps; l += 4) {
       if (!Across && l % 8 == 0) wanted_ = ahead_of(l);
-      take<Order.round>();
+      take_round();
     }
   }
   INLINE void wait() const {
-    UNROLLED for (int p = 0; p < Order.parts; ++p) write(part_[p], H, W, waiting(p), as_they_are);
+    UNROLLED for (int p = 0; p < Parts; ++p) write(part_[p], H, W, waiting(p), as_they_are);
   }
-  // With `left` steps, less than the longest round.
+  // With `left` steps, less than a round.
   INLINE void close(idx left) {
-    join(W - 1, W);
-    // The other lines go on with their shorter rounds. Each term is added to the first part, so theirs change
-    // places.
-    if constexpr (Order.last_round > Order.round)
-      for (; left >= Order.round; left -= Order.round)
-        for (int p = 0; p < Order.parts; ++p) {
-          take<Order.group>();
-          exchange_parts(W - 1);
-        }
-    join(0, W - 1);
-    if (Order.group > 1 && left >= Order.group) {
-      take<Order.group>();
-      left -= Order.group;
-    }
+    if constexpr (Parts == 2)
+      each_sum([&](int r, int j) INLINED {
+        V<L> pair[]{part_[0].sum[j][r], part_[1].sum[j][r]};
+        if constexpr (chains_in_lanes) transpose<L, 2>(pair);
+        part_[0].sum[j][r] = pair[0] + pair[1];
+      });
     SINGLY for (idx l = 0; l < left; ++l) each_sum([&](int r, int j) INLINED {
       const CVec x = Across ? CVec{x_ + l * run_.ld} : CVec{x_ + l, run_.ld};
       V<L>& sum = part_[0].sum[j][r];
@@ -95,7 +83,7 @@ class ThinTile {
 
  private:
   // Two steps at a time, each for a chain of its own: the sums can be transposed instead of the steps.
-  static constexpr bool chains_in_lanes = S == 2 && Order.parts == 2 && Order.group == 1;
+  static constexpr bool chains_in_lanes = S == 2 && Parts == 2;
   static constexpr auto as_they_are = [](auto, auto sum) { return sum; };
 
   INLINE DMat waiting(int p) const { return run_.parts.from(i_ + 1, p * W + 1); }
@@ -105,21 +93,6 @@ class ThinTile {
   template <class F>
   INLINE static void each_sum(F f) {
     UNROLLED for (int r = 0; r < R; ++r) UNROLLED for (int j = 0; j < W; ++j) f(r, j);
-  }
-  INLINE void exchange_parts(int lines) {
-    each_sum([&](int r, int j) INLINED {
-      const V<L> first = part_[0].sum[j][r];
-      if (j < lines) part_[0].sum[j][r] = part_[1].sum[j][r], part_[1].sum[j][r] = first;
-    });
-  }
-  // The parts of these lines of y.
-  INLINE void join(int from, int to) {
-    if constexpr (Order.parts == 2)
-      each_sum([&](int r, int j) INLINED {
-        V<L> pair[]{part_[0].sum[j][r], part_[1].sum[j][r]};
-        if constexpr (chains_in_lanes) transpose<L, 2>(pair);
-        if (from <= j && j < to) part_[0].sum[j][r] = pair[0] + pair[1];
-      });
   }
   INLINE V<L> scaled(V<L> x) const { return Scaled ? run_.of_x * x : x; }
 
@@ -135,11 +108,9 @@ class ThinTile {
   INLINE V<L> read_y(int s, int j) const { return splat<L>(y_[j * S + s]); }
   // A product of step q of a round.
   INLINE void add(int q, int r, int j, V<L> x, V<L> y) {
-    V<L>&sum = part_[q / Order.group % Order.parts].sum[j][r], &term = term_.sum[j][r];
-    V<L>& changed = Order.group == 1 ? sum : term;
-    changed = Order.group > 1 && q % Order.group == 0 ? x * y : madd(x, y, changed);
-    asm volatile("" : "+v"(changed));  // as in step()
-    if (Order.group > 1 && (q + 1) % Order.group == 0) sum += term;
+    V<L>& sum = part_[q % Parts].sum[j][r];
+    sum = madd(x, y, sum);
+    asm volatile("" : "+v"(sum));  // as in step()
   }
   // S steps from step q of a round on. The operand with fewer values waits in the registers.
   INLINE void add_steps(int q) {
@@ -171,10 +142,9 @@ class ThinTile {
       }
     }
   }
-  // The first steps of a round. They ask the memory for as much as they read.
-  template <int Steps>
-  INLINE void take() {
-    UNROLLED for (int q = 0; q < Steps; q += S, x_ += Across ? run_.ld : S, y_ += S * W) {
+  // It asks the memory for as much as it reads.
+  INLINE void take_round() {
+    UNROLLED for (int q = 0; q < 4; q += S, x_ += Across ? run_.ld : S, y_ += S * W) {
       asm("" : "+r"(x_), "+r"(wanted_));  // or each address gets a counter of its own
       UNROLLED for (int r = 0; r < (H * S + 7) / 8; ++r)
           __builtin_prefetch(wanted_ + r * (Across ? 8 : run_.ld));
@@ -186,15 +156,15 @@ class ThinTile {
   const ThinRun& run_;
   idx i_;
   const double *x_, *y_, *wanted_;
-  Tile<H, W> part_[Order.parts]{}, term_{};
+  Tile<H, W> part_[Parts]{};
 };
 
-template <bool Across, int H, int W, ThinOrder Order, bool Scaled>
+template <bool Across, int H, int W, int Parts, bool Scaled>
 [[gnu::noinline]] void add_thin(const ThinRun& given) {
   const ThinRun run = given;  // no store can change a copy
-  const idx whole = run.closes ? run.steps & -Order.last_round : run.steps;
+  const idx whole = run.closes ? round_down(run.steps, 4) : run.steps;
   for (idx i = 0; i < run.lines; i += H) {
-    ThinTile<Across, H, W, Order, Scaled> tile(run, i);
+    ThinTile<Across, H, W, Parts, Scaled> tile(run, i);
     tile.add_rounds(whole);
     if (run.closes) tile.close(run.steps - whole);
     else tile.wait();
@@ -210,17 +180,17 @@ struct ThinTiles {
 // The lines of x that are read together: with fewer, the memory is not kept busy. A tile takes them all, or
 // half of them, and as many lines of y as the registers have sums for.
 constexpr int thin_band = max(2 * Set::lanes, 8);
-constexpr int thin_height(int width, ThinOrder order) {
-  if (Set::lanes == 2) return width > 2 || order.group > 1 ? thin_band / 2 : thin_band;
-  return order.parts > 1 && order.group == 1 && width > 3 ? thin_band / 2 : thin_band;
+constexpr int thin_height(int width, int parts) {
+  const bool halved = Set::lanes == 2 ? width > 2 : parts > 1 && width > 3;
+  return halved ? thin_band / 2 : thin_band;
 }
-constexpr int thin_width(ThinOrder order) { return Set::lanes == 8 ? 10 : order.parts > 1 ? 4 : 5; }
-template <bool Across, ThinOrder Order, bool Scaled>
+constexpr int thin_width(int parts) { return Set::lanes == 8 ? 10 : parts > 1 ? 4 : 5; }
+template <bool Across, int Parts, bool Scaled>
 constexpr ThinTiles thin_tiles = []<int... W>(Indices<int, W...>) {
   return ThinTiles{sizeof...(W),
-                   Order.parts,
+                   Parts,
                    steps_at_once<Across>,
-                   {add_thin<Across, thin_height(W + 1, Order), W + 1, Order, Scaled>...}};
-}(__make_integer_seq<Indices, int, thin_width(Order)>{});
+                   {add_thin<Across, thin_height(W + 1, Parts), W + 1, Parts, Scaled>...}};
+}(__make_integer_seq<Indices, int, thin_width(Parts)>{});
 
 }  // namespace

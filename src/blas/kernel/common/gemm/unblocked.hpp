@@ -92,7 +92,7 @@ INLINE bool has_shallow_dots(const GemmCall& g) {
   if (g.ta == NoTrans) update_by_columns(g, round_down(g.n, 2));
   else if (has_shallow_dots(g)) multiply_shallow(as_dots(g));
   else if (g.tb == NoTrans) is_thin(g) ? few_dots_of_column_pairs(g) : dots_of_column_pairs(g);
-  else is_thin(g) ? few_dots_in_groups(g) : dots_in_groups(g);
+  else dots_in_groups(g);
 }
 
 // dgemm_pst_brc of every set, and dgemm_pst of those without a descriptor: all columns are treated alike.
@@ -100,7 +100,6 @@ void unblocked_brc(const GemmCall& g) {
   if (g.m < 1 || g.n < 1) return;
   if (g.ta == NoTrans) update_by_columns(g, 0);
   else if (has_shallow_dots(g) || (g.tb != NoTrans && g.beta == 0 && is_thin(g))) stream(as_dots(g), g.k);
-  else if (g.m <= 3 && is_thin(g)) g.tb == NoTrans ? few_rows_along(g) : few_rows_across(g);
   else dots_of_single_columns(g);
 }
 
