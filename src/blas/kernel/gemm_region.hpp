@@ -33,7 +33,7 @@ struct GemmCall {
 // A register kernel with its packer. Packed rows lie in panels of mr, the last one filled up with zeros.
 struct GemmTiles {
   idx mr;
-  void (*pack)(const GemmCall& g, double* packed);  // alpha op(A)
+  void (*pack)(const GemmCall& g, double* packed);       // alpha op(A)
   void (*add)(const GemmCall& g, const double* packed);  // C += packed op(B)
   bool streams = false;  // the set's own: it can form the same sums without packing
 };

@@ -36,8 +36,8 @@ template <class O, int K, class X>
 }
 
 // f(first row, end, j, x) for every column j and every block of eight rows, x being that column of op(B).
-// Several columns meet a block of rows while it is near. The rows of a transposed B are gathered first, on the
-// stack: the callers must not be inlined.
+// Several columns meet a block of rows while it is near. The rows of a transposed B are gathered first, on
+// the stack: the callers must not be inlined.
 template <class F>
 INLINE void each_block(const GemmCall& g, F f) {
   const auto blocks = [&](idx j, idx columns, auto column) {

@@ -83,10 +83,10 @@ struct EdgedKernel {
   // packed one. False: no memory.
   template <Depth D>
   static bool multiply_own(const GemmCall& g, idx steps) {
-    static constexpr blas::GemmTiles tiles{
-        4, pack_rows<4>, [](const GemmCall& g, const double* packed) {
-          add<4>(g.m, g.n, g.k, D, {packed, 4 * g.k}, columns_of_b(g), g.c);
-        }};
+    static constexpr blas::GemmTiles tiles{4, pack_rows<4>, [](const GemmCall& g, const double* packed) {
+                                             add<4>(g.m, g.n, g.k, D, {packed, 4 * g.k}, columns_of_b(g),
+                                                    g.c);
+                                           }};
     constexpr idx deepest = 256;  // only a host's descriptor asks for more
     const auto edge = [](const GemmCall& g) {
       alignas(64) double packed[4 * deepest];

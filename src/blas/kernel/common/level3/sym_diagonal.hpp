@@ -52,140 +52,77 @@ INLINE void write_lanes(double* c, V<W> sum, std::uint64_t inside, Put put) {
 #endif
 }
 
-// Blocks of order N up to 5, where the order of a sum is free. A copy would take longer than the sums: they
-// stay in registers, and their lanes take four steps of the depth at a time.
-template <int N>
-struct FewSums {
-  [[gnu::noinline]] static void update(const Update& u) {
-    const bool contiguous = u.trans != NoTrans || (N == 1 && u.a.ld == 1);
+// Small blocks where the order of a sum is free. Tiles have too few sums there to keep the processor busy, so
+// the lanes take four steps of the depth at a time, for up to 3 x 3 sums.
+class FewSums {
+ public:
+  static constexpr int most = 9;
+
+  [[gnu::noinline]] static void update(const Update& u, idx n) {
+    const bool along = u.trans != NoTrans || (n == 1 && u.a.ld == 1);
+    alignas(64) double copy[12][slice];
+    double sum[most][most];
     for (idx l = 1; l <= u.k; l += slice) {
+      const idx depth = min(u.k - l + 1, slice);
       const CMat a = u.rows(u.a, 1, l);
-      FewSums s;
-      if (contiguous) s.add(min(u.k - l + 1, slice), CMat{a.p, N == 1 ? 0 : a.ld}, from_columns);
-      else s.add(min(u.k - l + 1, slice), a, from_rows);
+      if (along) add_all<true>(n, depth, a, sum);
+      else if (n <= 3) add_all<false>(n, depth, a, sum);
+      else add_all<true>(n, depth, turned(n, depth, a, copy[0]), sum);
       with_beta(l == 1 ? u.beta : 1, [&](auto put) {
-        each([&](int i, int j) {
+        SINGLY for (idx i = 0; i < n; ++i) SINGLY for (idx j = 0; j <= i; ++j) {
           double& c = u.uplo == Lower ? u.c(i + 1, j + 1) : u.c(j + 1, i + 1);
-          c = put(c, u.alpha * fold<4>(s.sum_[i][j]));
-        });
+          c = put(c, u.alpha * sum[i][j]);
+        }
       });
     }
   }
 
  private:
-  V<4> sum_[N][N]{};
+  using Sums = double[most][most];
 
-  template <class F>
-  INLINE static void each(F f) {
-#pragma clang loop unroll(full)
-    for (int i = 0; i < N; ++i)
-#pragma clang loop unroll(full)
-      for (int j = 0; j <= i; ++j) f(i, j);
+  // Four steps of up to four rows that lie across the depth.
+  INLINE static void fetch_across(idx rows, idx steps, const double* p, idx ld, V<4> (&v)[4]) {
+    for (int q = 0; q < 4; ++q) v[q] = q < steps ? load_first<4>(p + q * ld, rows) : V<4>{};
+    transpose<4>(v);
   }
-  // Up to four steps from step l on; what is beyond them counts as zeros.
-  INLINE static void from_columns(CMat a, idx l, idx steps, V<4> (&row)[N]) {
-    for (int i = 0; i < N; ++i)
-      row[i] = steps < 4 ? load_first<4>(&a(l, i + 1), steps) : load<4>(&a(l, i + 1));
-  }
-  INLINE static void from_rows(CMat a, idx l, idx steps, V<4> (&row)[N]) {
-    V<4> step[4]{};
-    for (int q = 0; q < 4; ++q)
-      if (q < steps) step[q] = N < 4 ? load_first<4>(&a(1, l + q), N) : load<4>(&a(1, l + q));
-    transpose<4>(step);
-    for (int i = 0; i < min(N, 4); ++i) row[i] = step[i];
-    if constexpr (N == 5) {
-      row[4] = V<4>{};
-      for (int q = 0; q < 4; ++q)
-        if (q < steps) row[4][q] = a(5, l + q);
+  static CMat turned(idx n, idx depth, CMat a, double* copy) {
+    SINGLY for (idx i = 0; i < n; i += 4) SINGLY for (idx l = 0; l < depth; l += 4) {
+      V<4> v[4];
+      fetch_across(n - i, depth - l, &a(i + 1, l + 1), a.ld, v);
+      for (int r = 0; r < 4; ++r) store<4>(copy + (i + r) * slice + l, v[r]);
     }
+    return {copy, slice};
   }
-  template <class Fetch>
-  INLINE void add(idx depth, CMat a, Fetch fetch) {
-    const auto steps = [&](idx l, idx count) INLINED {
-      V<4> row[N];
-      fetch(a, l, count, row);
-      each([&](int i, int j) { sum_[i][j] = madd(row[i], row[j], sum_[i][j]); });
+
+  // Along: each row of op(A) lies along a column of x. Else there are only three.
+  template <bool along>
+  INLINE static void add_all(idx n, idx depth, CMat x, Sums& sum) {
+    Panels<Panel{3}, Panel{2}, Panel{1}>::each(n, [&]<Panel P>(idx i, idx) INLINED {
+      if constexpr (along)
+        for (idx j = 0; j < i; j += 3) multiply<P.width, 3, along>(depth, x, i, j, sum);
+      multiply<P.width, 0, along>(depth, x, i, i, sum);
+    });
+  }
+  // H rows from i on with W rows from j on, or with each other.
+  template <int H, int W, bool along>
+  [[gnu::noinline]] static void multiply(idx depth, CMat x, idx i, idx j, Sums& to) {
+    V<4> sum[H][max(H, W)]{};
+    const auto each = [](auto f) INLINED {
+      UNROLLED for (int p = 0; p < H; ++p) UNROLLED for (int q = 0; q < (W ? W : p + 1); ++q) f(p, q);
+    };
+    const auto add = [&](idx l, idx steps) INLINED {
+      const auto fetch = [=](const double* p) { return steps < 4 ? load_first<4>(p, steps) : load<4>(p); };
+      V<4> a[4], b[max(W, 1)];
+      if (!along) fetch_across(H, steps, &x(1, l), x.ld, a);
+      else
+        for (int p = 0; p < H; ++p) a[p] = fetch(&x(l, i + p + 1));
+      for (int q = 0; q < W; ++q) b[q] = fetch(&x(l, j + q + 1));
+      each([&](int p, int q) INLINED { sum[p][q] = madd(a[p], W ? b[q] : a[q], sum[p][q]); });
     };
     idx l = 1;
-    for (; l + 3 <= depth; l += 4) steps(l, 4);
-    if (l <= depth) steps(l, depth - l + 1);
-  }
-};
-
-// Blocks of order N, 6 to 9, over many steps. A tile has too few sums there to keep the processor busy. But
-// slices are summed apart, so each lane takes another one: W slices go by together. The bits stay those of
-// the tiles.
-template <int N, Uplo uplo>
-class SlicesInLanes {
- public:
-  // Adds whole groups of W slices to C.
-  [[gnu::noinline]] static void add(const Update& u) {
-    for (idx l = 1; l <= u.k; l += W * slice) {
-      Steps x;
-      u.trans == NoTrans ? fetch_rows(u.a.from(1, l), x) : fetch_columns(u.a.from(l, 1), x);
-      add_rows<N - 1>(u, x);
-    }
-  }
-
- private:
-  static constexpr int W = Set::lanes;
-  using Steps = V<W>[slice][N];  // x[s][i] holds row i of op(A) at step s of each slice
-
-  // From A', where a row lies along the depth.
-  INLINE static void fetch_columns(CMat a, Steps& x) {
-    SINGLY for (int s = 0; s < slice; s += W) {
-      UNROLLED for (int i = 0; i < N; ++i) {
-        V<W> v[W];
-        for (int q = 0; q < W; ++q) v[q] = load<W>(&a(1 + s + q * slice, i + 1));
-        transpose<W>(v);
-        for (int r = 0; r < W; ++r) x[s + r][i] = v[r];
-      }
-    }
-  }
-  // From A. The last rows, which fill no vector, go with some of their neighbours.
-  INLINE static void fetch_rows(CMat a, Steps& x) {
-    constexpr int H = min(N, W);
-    SINGLY for (int s = 0; s < slice; ++s) {
-      UNROLLED for (int i = 0; i < N; i += H) {
-        const int row = min(i, N - H);
-        V<W> v[W];
-        for (int q = 0; q < W; ++q) {
-          const double* const p = &a(row + 1, 1 + s + q * slice);
-          v[q] = H < W ? load_first<W>(p, H) : load<W>(p);
-        }
-        transpose<W>(v);
-        for (int r = 0; r < H; ++r) x[s][row + r] = v[r];
-      }
-    }
-  }
-  // Whether the sum over rows i and j <= i has two chains, as in a tile of one vector.
-  static constexpr bool has_two_chains(int i, int j) {
-    const int first = (uplo == Lower ? j : i) / 4 * 4;
-    return (uplo == Lower ? N - first / W * W : first + 4) <= W;
-  }
-  // Rows I and J of the triangle, a long one and a short one. Together they have N + 1 elements: so many sums
-  // keep the processor busy, and have room in its registers.
-  template <int I>
-  INLINE static void add_rows(const Update& u, const Steps& x) {
-    constexpr int J = N - 1 - I, count = I > J ? N + 1 : I + 1;
-    const auto each = [](auto f) INLINED {
-      UNROLLED for (int p = 0; p < count; ++p) p <= I ? f(p, I, p) : f(p, J, p - I - 1);
-    };
-    V<W> sum[count][2]{};
-    SINGLY for (int s = 0; s < slice; s += 2) {
-      UNROLLED for (int q = 0; q < 2; ++q) each([&](int p, int i, int j) INLINED {
-        V<W>& chain = sum[p][has_two_chains(i, j) ? q : 0];
-        chain = madd(x[s + q][i], x[s + q][j], chain);
-      });
-    }
-    each([&](int p, int i, int j) INLINED {
-      if (has_two_chains(i, j)) sum[p][0] += sum[p][1];
-      double& c = uplo == Lower ? u.c(i + 1, j + 1) : u.c(j + 1, i + 1);
-      double value = c;
-      for (int q = 0; q < W; ++q) value += u.alpha * sum[p][0][q];
-      c = value;
-    });
-    if constexpr (I > J + 1) add_rows<I - 1>(u, x);
+    SINGLY for (; l + 3 <= depth; l += 4) add(l, 4);
+    if (l <= depth) add(l, depth - l + 1);
+    each([&](int p, int q) INLINED { to[i + p][j + q] = fold<4>(sum[p][q]); });
   }
 };
 
@@ -195,27 +132,7 @@ struct DiagonalTiles {
   static constexpr int W = Set::lanes;
 
   static void update(const Update& u, idx n) {
-    switch (reproducible() ? 0 : n) {
-      case 1: return FewSums<1>::update(u);
-      case 2: return FewSums<2>::update(u);
-      case 3: return FewSums<3>::update(u);
-      case 4: return FewSums<4>::update(u);
-      case 5: return FewSums<5>::update(u);
-    }
-    const idx whole = n >= 6 && n <= 9 && u.k > slice ? round_down(u.k - slice, W * slice) : 0;
-    if (whole == 0) return in_tiles(u, n);
-    static constexpr void (*add[][2])(const Update&){
-        {SlicesInLanes<6, Upper>::add, SlicesInLanes<6, Lower>::add},
-        {SlicesInLanes<7, Upper>::add, SlicesInLanes<7, Lower>::add},
-        {SlicesInLanes<8, Upper>::add, SlicesInLanes<8, Lower>::add},
-        {SlicesInLanes<9, Upper>::add, SlicesInLanes<9, Lower>::add}};
-    in_tiles(u.steps(1, slice), n);  // with beta
-    add[n - 6][u.uplo == Lower](u.steps(1 + slice, whole));
-    if (slice + whole < u.k) in_tiles(u.steps(1 + slice + whole, u.k - slice - whole), n);
-  }
-
- private:
-  static void in_tiles(const Update& u, idx n) {
+    if (n <= FewSums::most && !reproducible()) return FewSums::update(u, n);
     each_slice(u, n, [&](Slice x, idx depth, auto put) {
       for (idx j = 0; j < n; j += 4) {
         idx i = u.uplo == Upper ? 0 : round_down(j, W);
@@ -231,6 +148,7 @@ struct DiagonalTiles {
     });
   }
 
+ private:
   // R vectors of rows after row i, in the four columns after column j.
   template <int R, class Put>
   INLINE static void tile(const Update& u, idx n, idx i, idx j, idx depth, const double* x, Put put) {

@@ -26,11 +26,6 @@ struct Update {
     return {uplo, trans, k, alpha, rows(a, i), rows(b, i), beta, c.from(i, i)};
   }
 
-  // Some steps of the depth from l on. Those after the first ones are added.
-  INLINE Update steps(idx l, idx count) const {
-    return {uplo, trans, count, alpha, rows(a, 1, l), rows(b, 1, l), l == 1 ? beta : 1, c};
-  }
-
   // The m x n rectangle of C at (i, j). How the product sums depends on its shape, so the rectangles that a
   // triangle is cut into are part of the result.
   void rectangle(idx i, idx m, idx j, idx n) const {
