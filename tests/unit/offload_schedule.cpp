@@ -1,5 +1,6 @@
 // A host that drives the scheduler of the hybrid factorizations through its inner names. Nothing is computed:
 // it counts the updates that each column or tile gets, and looks at the panels that arrive on the cards.
+#include <algorithm>
 #include <numeric>
 
 #include "lapack/kernel/hybrid/schedule.hpp"

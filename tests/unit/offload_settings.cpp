@@ -1,4 +1,5 @@
 // What decides whether a call is offloaded, and who gets how much of it.
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
