@@ -14,11 +14,12 @@ bool watches(const Watcher* w, std::string_view name) {
 INLINE Info report_wrong(std::string_view name, std::initializer_list<Test> tests,
                          serv::XerblaHandler handler) {
   for (const Test& test : tests) {
-    if (!test.wrong) continue;
+    if (test.found == 0) continue;
+    if (needs_more(test.found)) return test.found;
     Watcher* const held = std::exchange(watcher, nullptr);  // the handler may call any routine
-    serv::report(handler, name, test.position);
+    serv::report(handler, name, int(test.found));
     watcher = watches(held, name) ? nullptr : held;
-    return -test.position;
+    return -test.found;
   }
   return 0;
 }

@@ -26,9 +26,10 @@ inline constexpr idx no_memory = -1023;
 // The arguments are right, but the routine cannot go on yet (Watcher).
 inline constexpr idx checked = -1026;
 
+// What a test found: 0, the position of a wrong argument, or minus the length that WORK must have (enough).
 struct Test {
-  bool wrong;
-  int position;
+  idx found;
+  INLINE constexpr Test(bool wrong, int position) : found(wrong ? position : 0) {}
 };
 
 // The common tests; any other is written {what is wrong, position}.
@@ -56,10 +57,16 @@ INLINE constexpr Test holds_band(Mat<T> a, std::initializer_list<std::int64_t> o
   for (const std::int64_t k : others) rows += k;
   return {a.ld < rows, position};
 }
-// The length of a work area is at least `least`, or it is -1, which asks for the best one.
-INLINE constexpr Test enough(idx length, idx least, int position) {
-  return {length < least && length != -1, position};
+// LWORK is at least `least`, or it is -1, which asks for the best length. A host can tell 2147483647 at most,
+// so that is never wrong: where a routine needs more, it returns minus its need, and the border calls it
+// again with memory of the library. In 32 bits no such area could be had.
+inline constexpr idx most_told = INT32_MAX;
+INLINE constexpr Test enough(idx lwork, double least, int position) {
+  Test test{lwork < least && lwork != -1, position};
+  if (sizeof(idx) > 4 && test.found && lwork == most_told) test.found = -idx(least);
+  return test;
 }
+INLINE constexpr bool needs_more(idx info) { return info < -most_told; }
 
 // Reports the first test that found something wrong and returns minus its position, or 0. The name goes to
 // the error handler as it stands; LAPACK pads its names to six characters.

@@ -19,7 +19,8 @@ Info with_lengths(std::string_view name, Lengths least, double best, DArray work
   const auto tell = [&] { work(1) = best, iwork(1) = idx(least.iwork); };
   tell();
   if (lwork == -1 || liwork == -1) return 0;
-  if (Info bad = first_wrong(name, {{lwork < least.work, position}, {liwork < least.iwork, position + 2}}))
+  if (Info bad =
+          first_wrong(name, {enough(lwork, least.work, position), {liwork < least.iwork, position + 2}}))
     return bad;
   const Info info = compute();
   tell();

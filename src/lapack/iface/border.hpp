@@ -8,15 +8,18 @@
 #pragma once
 
 #include <algorithm>
+#include <tuple>
 
 #include "lapack/base/check.hpp"
 #include "lapack/iface/integers.hpp"
+#include "serv/scratch.hpp"
 
 namespace lapack::border {
 
 // The host's chains of handlers that a public routine connects the library to, unless it has others. A
-// routine that connects Progress is one that the host stops itself: that is no failure.
-enum Handlers : int { None = 0, Errors = 1, Progress = 2 };
+// routine that connects Progress is one that the host stops itself: that is no failure. One with NoLength
+// has no answer for LWORK = -1, and what is in WORK(1) is no length.
+enum Handlers : int { None = 0, Errors = 1, Progress = 2, NoLength = 4 };
 
 template <class F>
 inline constexpr bool has_info = std::is_same_v<typename edge::Of<F>::Result, Info>;
@@ -31,6 +34,65 @@ enum Itself { itself };
 template <class Checker>
 inline constexpr bool is_function = std::is_pointer_v<std::decay_t<Checker>>;
 
+// Where a function with signature S has WORK, or -1: LWORK comes next, and behind it only arrays of integers
+// and their lengths.
+struct Place {
+  int parameter = -1, pointer = 0;
+};
+template <class S>
+consteval Place place_of_work() {
+  Place work, last;
+  int parameter = 0;
+  S::each([&]<class A>(int position) {
+    if (std::is_same_v<A, idx> && last.parameter == parameter - 1) work = last;
+    else if (!std::is_same_v<A, idx> && !std::is_same_v<A, Array<idx>>) work = {};
+    if (std::is_same_v<A, DArray>) last = {parameter, position - 1};
+    ++parameter;
+  });
+  return work;
+}
+
+// Calls a routine that needs a longer WORK than LWORK can tell, with memory of the library. The first
+// elements can be arguments or results.
+template <class Int, Place work, class F>
+[[gnu::noinline]] idx with_own_work(const char* name, F f, void* const* p, idx length) {
+  const Scratch<double> own(length);
+  if (!own) {
+    serv::report(cdecl_xerbla, name, serv::not_enough_memory);
+    return no_memory;
+  }
+  double* const callers = static_cast<double*>(p[work.pointer]);
+  std::copy_n(callers, 64, own.get());
+  const idx info = edge::Of<F>::template call<Int>(
+      [&](auto&&... a) {
+        const auto all = std::tie(a...);
+        std::get<work.parameter>(all) = own.get();
+        std::get<work.parameter + 1>(all) = length;
+        return f(a...);
+      },
+      p);
+  std::copy_n(own.get(), 64, callers);
+  return info;
+}
+
+// Calls a routine and returns its INFO, if it has one. A public WORK(1) tells no length that LWORK cannot.
+template <int handlers, class Int, class F>
+INLINE auto run(const char* name, F f, void* const* p) {
+  using S = edge::Of<F>;
+  constexpr Place work = place_of_work<S>();
+  if constexpr (has_info<F> && work.parameter >= 0) {
+    idx info = S::template call<Int>(f, p);
+    if (needs_more(info)) info = with_own_work<Int, work>(name, f, p, -info);
+    if constexpr (std::is_same_v<Int, edge::Public> && !(handlers & NoLength)) {
+      double* const best = static_cast<double*>(p[work.pointer]);  // may be null where nothing is to be done
+      if (info >= 0 && best && *best > most_told) *best = most_told;
+    }
+    return info;
+  } else {
+    return S::template call<Int>(f, p);
+  }
+}
+
 // INFO stands behind the other arguments.
 template <int handlers, class Int, std::size_t Count>
 INLINE void tell(idx info, void* const (&p)[Count]) {
@@ -39,13 +101,13 @@ INLINE void tell(idx info, void* const (&p)[Count]) {
 
 // Calls the function, if a checker has nothing against it.
 template <int handlers, class Int, class F, std::size_t Count, class Checker = Itself>
-INLINE Result<F, Int> call(F f, void* const (&p)[Count], Checker checker = itself) {
+INLINE Result<F, Int> call(const char* name, F f, void* const (&p)[Count], Checker checker = itself) {
   using S = edge::Of<F>;
   static_assert(S::pointers + has_info<F> == Count, "wrong number of arguments");
   if constexpr (has_info<F>) {
     idx info = 0;
     if constexpr (is_function<Checker>) info = S::template call<Int>(checker, p);
-    if (info == 0) info = S::template call<Int>(f, p);
+    if (info == 0 || needs_more(info)) info = run<handlers, Int>(name, f, p);
     tell<handlers, Int>(info, p);
   } else {
     return static_cast<Result<F, Int>>(S::template call<Int>(f, p));
@@ -59,7 +121,7 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
   if constexpr ((handlers & Errors) != 0) serv::set_xerbla_interface(cdecl_xerbla);
   if constexpr ((handlers & Progress) != 0) serv::set_progress_interface(cdecl_progress);
   if constexpr (N == 0) {
-    return call<handlers, edge::Public>(f, p, checker);
+    return call<handlers, edge::Public>(name, f, p, checker);
   } else {
     using S = edge::Of<F>;
     static_assert(std::is_void_v<Result<F, edge::Public>>, "a function has no integers in memory");
@@ -68,22 +130,22 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
     void* inside[Count];
     Copy copies[N];
     Carrier carrier(kinds, p, inside, copies);
-    const auto run = [&]() __attribute__((noinline)) -> idx {
+    const auto attempt = [&]() __attribute__((noinline)) -> idx {
       idx info = 0;
-      if constexpr (has_info<F>) info = S::template call<edge::Public>(f, inside);
-      else S::template call<edge::Public>(f, inside);
+      if constexpr (has_info<F>) info = run<handlers, edge::Public>(name, f, inside);
+      else run<handlers, edge::Public>(name, f, inside);
       return info;
     };
     idx info = checked;
     if constexpr (is_function<Checker>) {
-      if (const Info wrong = S::template call<edge::Public>(checker, inside))
-        return tell<handlers, edge::Public>(wrong, p);
+      const Info wrong = S::template call<edge::Public>(checker, inside);
+      if (wrong && !needs_more(wrong)) return tell<handlers, edge::Public>(wrong, p);
     } else if constexpr (has_info<F> && std::is_same_v<Checker, Itself>) {
       watch_checks(&carrier);
-      info = run();
+      info = attempt();
       watch_checks(nullptr);
     }
-    if (info == checked) info = carrier.fetch(name) ? run() : no_memory;
+    if (info == checked) info = carrier.fetch(name) ? attempt() : no_memory;
     carrier.hand_back();
     if constexpr (has_info<F>) tell<handlers, edge::Public>(info, p);
   }
@@ -92,7 +154,7 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
 // The outer form of a checker writes INFO and tells whether it found anything.
 template <class F, std::size_t Count>
 INLINE idx check(F checker, void* const (&p)[Count]) {
-  call<None, idx>(checker, p);
+  call<None, idx>("", checker, p);
   return *static_cast<const idx*>(p[Count - 1]) != 0;
 }
 
@@ -114,7 +176,7 @@ INLINE idx check(F checker, void* const (&p)[Count]) {
   EXPORT lapack::border::Result<decltype(function), idx> symbol(PARAMETERS_##count) { \
     using namespace lapack::border;                                                   \
     void* const p[]{ARGUMENTS_##count};                                               \
-    return call<(handlers), idx>(function, p);                                        \
+    return call<(handlers), idx>(#symbol, function, p);                               \
   }
 #define CHECKER(name, count)                                 \
   EXPORT idx jorv_lapack_errchk_##name(PARAMETERS_##count) { \
@@ -161,9 +223,9 @@ INLINE idx check(F checker, void* const (&p)[Count]) {
 #define INTERNAL(name, count) INTERNAL_AS(jorv_lapack_##name, count, None, lapack::name)
 
 // The same, where INFO is the result too.
-#define RETURNING_INFO(name, count)                                   \
-  EXPORT std::int32_t jorv_lapack_##name(PARAMETERS_##count) {        \
-    void* const p[]{ARGUMENTS_##count};                               \
-    lapack::border::call<lapack::border::None, idx>(lapack::name, p); \
-    return std::int32_t(*static_cast<const idx*>(p[count - 1]));      \
+#define RETURNING_INFO(name, count)                                          \
+  EXPORT std::int32_t jorv_lapack_##name(PARAMETERS_##count) {               \
+    void* const p[]{ARGUMENTS_##count};                                      \
+    lapack::border::call<lapack::border::None, idx>(#name, lapack::name, p); \
+    return std::int32_t(*static_cast<const idx*>(p[count - 1]));             \
   }

@@ -100,7 +100,7 @@ LAPACK(dgelss, DGELSS, 13, Errors)
 LAPACK(dgelsd, DGELSD, 14, Errors,
        WORK_RETURNS(13, 1, max(1, min(a[1], a[2])) * (3 * levels_of("DGELSD", min(a[1], a[2])) + 11)))
 
-LAPACK(dgsvj0, DGSVJ0, 17, Errors)
-LAPACK(dgsvj1, DGSVJ1, 18, Errors)
-LAPACK(dgesvj, DGESVJ, 14, Errors)
-LAPACK(dgejsv, DGEJSV, 19, Errors, WORK_RETURNS(18, 3, a[7] + 3 * a[8]))
+LAPACK(dgsvj0, DGSVJ0, 17, Errors | NoLength)
+LAPACK(dgsvj1, DGSVJ1, 18, Errors | NoLength)
+LAPACK(dgesvj, DGESVJ, 14, Errors | NoLength)
+LAPACK(dgejsv, DGEJSV, 19, Errors | NoLength, WORK_RETURNS(18, 3, a[7] + 3 * a[8]))

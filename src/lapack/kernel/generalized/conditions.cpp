@@ -144,8 +144,7 @@ Info dtgsen(idx ijob, bool wantq, bool wantz, Array<const idx> select, idx n, DM
   const idx least_integers = ijob == 0 ? 1 : max(n + 6, one_norm ? unknowns : 0);
   work(1) = double(least), iwork(1) = least_integers;
   if (lwork == -1 || liwork == -1) return 0;
-  if (Info bad = first_wrong("DTGSEN", {enough(lwork, least, 22), enough(liwork, least_integers, 24)}))
-    return bad;
+  if (Info bad = first_wrong("DTGSEN", {enough(lwork, least, 22), {liwork < least_integers, 24}})) return bad;
 
   const idx moved = unknowns > 0 ? n : 0;
   const Uncrowded roomy_a(moved, n, a, 'H'), roomy_b(moved, n, b, 'H');

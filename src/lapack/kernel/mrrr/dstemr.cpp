@@ -247,7 +247,7 @@ Info dstemr(char jobz, char range, idx n, DArray d, DArray e, const double& vl, 
                                         {wanted.range == 'I' && n == 0, 8},
                                         wanted.bounds(n, 7),
                                         holds(z, vectors ? n : 1, 13),
-                                        {!query && lwork < least, 17},
+                                        enough(query ? -1 : lwork, least, 17),
                                         {!query && liwork < least_integers, 19}}))
     return bad;
   const auto tell_lengths = [&] { work(1) = least, iwork(1) = least_integers; };

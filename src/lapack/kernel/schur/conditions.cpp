@@ -106,7 +106,7 @@ Info dtrsen(char job, char compq, Array<const idx> select, idx n, DMat t, DMat q
   const idx least_integers = subspace ? max<idx>(1, coupled) : 1;
   Info refused = 0;
   if (lwork != -1 && liwork != -1) {
-    if (Info bad = first_wrong("DTRSEN", {enough(lwork, least, 15), enough(liwork, least_integers, 17)}))
+    if (Info bad = first_wrong("DTRSEN", {enough(lwork, least, 15), {liwork < least_integers, 17}}))
       return bad;
     const Uncrowded roomy_t(coupled > 0 ? n : 0, n, t, 'H');
     refused = collect(n, t, {select},

@@ -489,7 +489,8 @@ Info dgejsv(char joba, char jobu, char jobv, char jobr, char jobt, char jobp, id
                                         {a.ld < m, 10},
                                         {left && u.ld < m, 13},
                                         {right && v.ld < n, 14},
-                                        {double(lwork) < max(least, 2 * double(m) + order), 17}}))
+                                        {lwork == -1, 17},
+                                        enough(lwork, max(least, 2 * double(m) + order), 17)}))
     return bad;
   return n == 0 ? Info(0) : driver.run();
 }

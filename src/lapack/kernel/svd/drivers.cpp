@@ -186,7 +186,7 @@ Info dgesvd(char jobu, char jobvt, idx m, idx n, DMat a, DArray s, DMat u, DMat 
   const bool small = 12 * Length{k} + p.shape.l < 160;
   const LeastAndBest lengths = of_dgesvd(p, compresses, small);
   if (!small || lwork == -1) work(1) = double(lengths.best);
-  if (Info bad = first_wrong("DGESVD", {{lwork != -1 && lwork < lengths.least, 13}})) return bad;
+  if (Info bad = first_wrong("DGESVD", {enough(lwork, lengths.least, 13)})) return bad;
   if (lwork == -1 || k == 0) return 0;
 
   const IntoRange scale = into_range(p);
@@ -217,7 +217,7 @@ Info dgesdd(char jobz, idx m, idx n, DMat a, DArray s, DMat u, DMat vt, DArray w
   const bool compresses = shape.l >= Length{shape.k} * 11 / 6;
   const LeastAndBest lengths = of_dgesdd(shape, job, compresses);
   work(1) = double(lengths.best);
-  if (Info bad = first_wrong("DGESDD", {{lwork != -1 && lwork < lengths.least, 12}})) return bad;
+  if (Info bad = first_wrong("DGESDD", {enough(lwork, lengths.least, 12)})) return bad;
   if (lwork == -1 || shape.k == 0) return 0;
 
   const IntoRange scale = into_range(p);

@@ -185,7 +185,7 @@ Info dgelss(idx m, idx n, idx nrhs, DMat a, DMat b, DArray s, double rcond, idx&
   const bool far = p.far_from_square();
   const Length least = k == 0 ? 1 : 3 * k + longest({far && p.shape.tall ? k : p.shape.l, nrhs, 2 * k});
   const double best = work(1) = double(k == 0 ? 1 : max(least, best_of_dgelss(p)));
-  if (Info bad = first_wrong(p.name, {{lwork != -1 && lwork < least, 12}})) return bad;
+  if (Info bad = first_wrong(p.name, {enough(lwork, least, 12)})) return bad;
   if (lwork == -1) return 0;
   if (k == 0) return rank = 0;
   // A wide matrix that is not factored for lack of room keeps VT. With the library's own memory that comes
@@ -212,7 +212,7 @@ Info dgelsd(idx m, idx n, idx nrhs, DMat a, DMat b, DArray s, double rcond, idx&
   const Length least = min(best, 3 * k + longest({far || !p.shape.tall ? k : m, nrhs, solver}));
   const auto tell_lengths = [&] { work(1) = double(best), iwork(1) = idx(max(1, k) * (3 * levels + 11)); };
   tell_lengths();
-  if (Info bad = first_wrong(p.name, {{lwork != -1 && lwork < least, 12}})) return bad;
+  if (Info bad = first_wrong(p.name, {enough(lwork, least, 12)})) return bad;
   if (lwork == -1) return 0;
   if (k == 0) return rank = 0;
 

@@ -50,7 +50,7 @@ Info errchk_dsyevd(char jobz, char uplo, idx n, DMat a, DArray, DArray, idx lwor
                       letter<Uplo>(uplo, 2),
                       size(n, 3),
                       holds(a, n, 5),
-                      {!query && lwork < least.work, 8},
+                      enough(query ? -1 : lwork, least.work, 8),
                       {!query && liwork < least.iwork, 10}},
                      cdecl_xerbla);
 }
@@ -91,7 +91,7 @@ Info dsyevr(char jobz, char range, char uplo, idx n, DMat a, SELECTED, Array<idx
                                         holds(a, n, 6),
                                         x.wanted.bounds(n, 8),
                                         holds_vectors(jobz, z, n, 15),
-                                        {!query && lwork < least.work, 18},
+                                        enough(query ? -1 : lwork, least.work, 18),
                                         {!query && liwork < least.iwork, 20}}))
     return bad;
   const idx kd = is(jobz, 'V') ? 0 : band_between_stages("DSYEVR", jobz, n);
