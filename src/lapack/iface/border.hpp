@@ -154,8 +154,9 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
 // The outer form of a checker writes INFO and tells whether it found anything.
 template <class F, std::size_t Count>
 INLINE idx check(F checker, void* const (&p)[Count]) {
-  call<None, idx>("", checker, p);
-  return *static_cast<const idx*>(p[Count - 1]) != 0;
+  const idx info = edge::Of<F>::template call<idx>(checker, p), wrong = needs_more(info) ? 0 : info;
+  tell<None, idx>(wrong, p);
+  return wrong != 0;
 }
 
 }  // namespace lapack::border
