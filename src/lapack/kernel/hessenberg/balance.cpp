@@ -7,7 +7,6 @@
 #include "lapack/base/machine.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/hessenberg/hessenberg.hpp"
-#include "serv/scratch.hpp"
 
 namespace lapack {
 namespace {
@@ -50,11 +49,11 @@ struct Balancing {
 
   // The power of 2 that brings the sums c and r of column and row i together, if that gains 5 % and takes
   // nothing out of range; else 1. NaN for a NaN.
-  double factor_for(idx i, double c, double r, DVec row) const {
+  double factor_for(idx i, double c, double r) const {
     if (c == 0 || r == 0) return 1;
     if (std::isnan(c + r)) return c + r;
     double in_column = largest_magnitude(last, a.down(1, i));
-    double in_row = largest_magnitude(n - first + 1, row);
+    double in_row = largest_magnitude(n - first + 1, a.right(i, first));
     const double before = c + r;
     double f = 1;
     const auto multiply = [&](double by) { f *= by, c *= by, in_column *= by, r /= by, in_row /= by; };
@@ -70,50 +69,20 @@ struct Balancing {
     return f;
   }
 
-  // Scales the active rows from `top` to `bottom` and their columns. `rows` is what the columns from `first`
-  // on hold in these rows; there the matrix itself may be out of date. Returns how many it scaled, or -1 for
-  // a NaN.
-  idx level_rows(idx top, idx bottom, DMat rows, bool diagonal_counts) const {
-    const idx height = bottom - top + 1;
-    idx scaled = 0;
-    for (idx i = top; i <= bottom; ++i) {
-      const idx own = i - first + 1;
-      const DVec row = rows.right(i - top + 1, 1), column = a.down(first, i);
-      const DMat crossing = a.from(top, i), kept = rows.from(1, own);
-      if (kept.p != crossing.p) xdlacpy('A', height, 1, kept, crossing);
-      double c = 0, r = 0;
-      for (idx j = 1; j <= last - first + 1; ++j)
-        if (j != own || diagonal_counts) c += std::abs(column(j)), r += std::abs(row(j));
-      const double f = factor_for(i, c, r, row);
-      if (std::isnan(f)) return -1;
-      if (f == 1) continue;
-      scale(i) *= f;
-      ++scaled;
-      blas::dscal(n - first + 1, 1 / f, row);
-      column(own) = row(own);
-      blas::dscal(last, f, a.down(1, i));
-      if (kept.p != crossing.p) xdlacpy('A', height, 1, crossing, kept);
-    }
-    return scaled;
-  }
-
-  // False when it meets a NaN. Where columns crowd the caches, or there are thousands, a row is gone from
-  // them before the next one, which lies in the same cache lines, is read. So the rows of these lines are
-  // worked on in a copy of them alone.
+  // False when it meets a NaN.
   bool level(bool diagonal_counts) const {
-    constexpr idx line = 8;
-    const idx width = n - first + 1;
-    const Scratch<double> room(a.ld % 128 == 0 || width >= 3000 ? line * width : 0);
     for (bool changed = true; std::exchange(changed, false);)
-      for (idx top = first, bottom; top <= last; top = bottom + 1) {
-        bottom = room ? min(round_up(top, line), last) : top;
-        const idx height = bottom - top + 1;
-        const DMat home = a.from(top, first), rows = room ? DMat{room.get(), line} : home;
-        if (room) xdlacpy('A', height, width, home, rows);
-        const idx scaled = level_rows(top, bottom, rows, diagonal_counts);
-        if (room && scaled != 0) xdlacpy('A', height, width, rows, home);
-        if (scaled < 0) return false;
-        changed |= scaled > 0;
+      for (idx i = first; i <= last; ++i) {
+        double c = 0, r = 0;
+        for (idx j = first; j <= last; ++j)
+          if (j != i || diagonal_counts) c += std::abs(a(j, i)), r += std::abs(a(i, j));
+        const double f = factor_for(i, c, r);
+        if (std::isnan(f)) return false;
+        if (f == 1) continue;
+        scale(i) *= f;
+        changed = true;
+        blas::dscal(n - first + 1, 1 / f, a.right(i, first));
+        blas::dscal(last, f, a.down(1, i));
       }
     return true;
   }
