@@ -25,8 +25,8 @@ Span paired_block(Uplo uplo, idx n, idx blocks, idx j) {
 
 // square(block) updates a block on the diagonal, rectangle(rows, columns, gemm) one beside it.
 template <class Square, class Rectangle>
-void paired(Uplo uplo, idx n, idx k, idx parts, Square square, Rectangle rectangle) {
-  parallel(parts, work(n, n, k) / 2, [&](Team team) {
+void paired(Uplo uplo, idx n, idx parts, double work, Square square, Rectangle rectangle) {
+  parallel(parts, work, [&](Team team) {
     if (team.size == 1) return square(Span{0, n});
     for (const idx j : {team.rank, 2 * team.size - 1 - team.rank}) {
       const Span block = paired_block(uplo, n, 2 * team.size, j);
@@ -89,7 +89,7 @@ bool update_freely(Uplo uplo, idx n, idx k, idx threads, int products, double be
       add_in_blocks(parts, all, n, n, k, beta, c, rows_of(uplo, n), add))
     return true;
   if (pairs <= 1) return false;
-  paired(uplo, n, k, pairs, square, rectangle);
+  paired(uplo, n, pairs, all, square, rectangle);
   return true;
 }
 
@@ -123,7 +123,7 @@ void dsyrk(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta,
   }
   if (8 * parts > n) return dsyrk_pst(uplo, trans, n, k, alpha, a, beta, c);
   if (parts <= 1) return square({0, n});
-  paired(uplo, n, k, parts, square, rectangle);
+  paired(uplo, n, parts, work(n, n, k) / 2, square, rectangle);
 }
 
 void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c) {
@@ -150,7 +150,7 @@ void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, dou
     return;
   }
   if (parts <= 1 || n <= 16 || k == 0) return square({0, n});
-  if (syr2k_pairs(uplo, trans, n, k, parts)) paired(uplo, n, k, parts, square, rectangle);
+  if (syr2k_pairs(uplo, trans, n, k, parts)) paired(uplo, n, parts, work(n, n, k), square, rectangle);
   else strips(uplo, n, k, parts, square, rectangle);
 }
 
