@@ -87,7 +87,8 @@ struct Solution {
 constexpr idx column_by_column = 0;  // in the place of a number of parts
 
 idx parts_that_pay(idx parts, idx n, idx nrhs) {
-  return nrhs < 4 || double(n) * double(n) * double(nrhs) < 2.5e5 ? min(parts, 1) : parts;
+  const bool whole = nrhs < 4 || double(n) * double(n) * double(nrhs) < 2.5e5 || whole_in_a_mode(n, nrhs);
+  return whole ? min(parts, 1) : parts;
 }
 
 Info solve(idx parts, const Triangle& a, Array<const idx> ipiv, idx nrhs, DMat b) {

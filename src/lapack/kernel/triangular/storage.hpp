@@ -49,6 +49,7 @@ struct PackedTriangle : Triangle {
 
 struct BandTriangle : Triangle {
   CMat ab;
+  bool in_strips = false;  // in a reproducibility mode: it solves for many right-hand sides by padded panels
 
   BandTriangle(Uplo uplo, Diag diag, idx n, idx kd, CMat ab)
       : Triangle(band(uplo, diag, n, kd, ab)), ab(ab) {}
