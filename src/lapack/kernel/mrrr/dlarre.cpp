@@ -6,6 +6,7 @@
 
 #include "blas/blas.hpp"
 #include "lapack/base/fold.hpp"
+#include "lapack/base/untrapped.hpp"
 #include "lapack/kernel/auxiliary/random.hpp"
 #include "lapack/kernel/bidiagonal/dqds.hpp"
 #include "lapack/kernel/mrrr/mrrr.hpp"
@@ -66,6 +67,7 @@ struct Root {
 
   // Replaces d and e by the factors of T - sigma I if these are good.
   bool factor() const {
+    const Untrapped zero_pivots;
     const DArray pivot = work, l = work.from(n + 1);
     Largest growth;
     bool definite = true;

@@ -102,6 +102,7 @@ bool counts(double& pivot) {
 }
 
 idx count_factored_up_to(idx n, CArray d, CArray l, double x) {
+  const Untrapped zero_pivots;
   idx count = 0;
   double s = -x;
   for (idx i = 1; i <= n; ++i) {
@@ -117,6 +118,7 @@ idx count_factored_up_to(idx n, CArray d, CArray l, double x) {
 }  // namespace
 
 idx count_up_to(idx n, CArray d, CArray e, double x, double scale) {
+  const Untrapped zero_pivots;
   idx count = 0;
   double pivot = 1;
   for (idx i = 1; i <= n; ++i) {
