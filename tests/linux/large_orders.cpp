@@ -12,7 +12,7 @@
 extern "C" {
 extern void* (*tervam_malloc)(std::size_t);
 extern void (*tervam_free)(void*);
-void dgesdd_(), dgesvd_(), dgesvj_(), dstedc_(), dstevr_();
+void dgesdd_(), dgesvd_(), dgesvj_(), dstedc_(), dstevr_(), dsyevd_();
 }
 
 namespace {
@@ -49,6 +49,25 @@ TEST(LargeOrders, AScaleIsNoLength) {
   EXPECT_EQ(info, 0);
   EXPECT_GT(work[0], 1e100);
   EXPECT_NEAR(values[0] / 1.5e308 * work[0], std::sqrt(2.), 1e-14);
+}
+
+// There is less memory than this order needs.
+TEST(LargeOrders, AWrongArgumentBehindLworkIsFoundFirst) {
+  const int n = 700'000, liwork = 1;
+  double none = 0;
+  int iwork = 0, info = 1;
+  fortran::call(dsyevd_, 'V', 'L', n, &none, n, &none, &none, most, &iwork, liwork, &info);
+  EXPECT_EQ(info, -10);
+}
+
+TEST(LargeOrders, AnEmptyWorkIsNotRead) {
+  const int none = 0, one = 1;
+  double value = 0;
+  double* const work = reinterpret_cast<double*>(fenced_pages(page_size) + page_size);
+  int info = 1;
+  fortran::call(dgesvd_, 'N', 'N', none, none, &value, one, &value, &value, one, &value, one, work, none,
+                &info);
+  EXPECT_EQ(info, 0);
 }
 
 TEST(LargeOrders, TheLibraryAddsWhatLworkCannotTell) {

@@ -13,15 +13,19 @@ bool watches(const Watcher* w, std::string_view name) {
 
 INLINE Info report_wrong(std::string_view name, std::initializer_list<Test> tests,
                          serv::XerblaHandler handler) {
+  idx more = 0;  // than LWORK can tell; what stands behind it can still be wrong
   for (const Test& test : tests) {
     if (test.found == 0) continue;
-    if (needs_more(test.found)) return test.found;
+    if (needs_more(test.found)) {
+      more = test.found;
+      continue;
+    }
     Watcher* const held = std::exchange(watcher, nullptr);  // the handler may call any routine
     serv::report(handler, name, int(test.found));
     watcher = watches(held, name) ? nullptr : held;
     return -test.found;
   }
-  return 0;
+  return more;
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <algorithm>
+#include <bit>
 #include <tuple>
 
 #include "lapack/base/check.hpp"
@@ -84,8 +85,11 @@ INLINE auto run(const char* name, F f, void* const* p) {
     idx info = S::template call<Int>(f, p);
     if (needs_more(info)) info = with_own_work<Int, work>(name, f, p, -info);
     if constexpr (std::is_same_v<Int, edge::Public> && !(handlers & NoLength)) {
-      double* const best = static_cast<double*>(p[work.pointer]);  // may be null where nothing is to be done
-      if (info >= 0 && best && *best > most_told) *best = most_told;
+      // Where nothing is to be done WORK may be empty, or hold a NaN, which would trap if it were compared.
+      const auto bits = [](double x) { return std::bit_cast<std::int64_t>(x); };
+      double* const best = static_cast<double*>(p[work.pointer]);
+      const bool empty = !best || *static_cast<const Int*>(p[work.pointer + 1]) == 0;
+      if (info >= 0 && !empty && bits(*best) > bits(most_told)) *best = most_told;
     }
     return info;
   } else {
