@@ -101,7 +101,7 @@ class Staged {
 
 Info factor(idx parts, char uplo, idx n, DArray ap) {
   if (Info bad = first_wrong("DPPTRF", {letter<Uplo>(uplo, 1), size(n, 2)})) return bad;
-  parts = min(parts, max(1, n / 32));  // each has memory of its own
+  parts = min(min(parts, Helpers::Most), max(1, n / 32));  // each has memory of its own
   if (n > ilaenv(Crossover, "DPPTRF", ' ', -1))
     if (const Staged staged(as<Uplo>(uplo), n, ap, ilaenv(BlockSize, "DPPTRF", 'M', n, parts), parts); staged)
       return staged.factor();
