@@ -8,7 +8,7 @@
 #include "support/fortran.hpp"
 #include "support/plain.hpp"
 
-extern "C" void dgemm_(), dpotrf_();
+extern "C" void dgemm_(), dsyr2k_(), dpotrf_();
 
 namespace {
 
@@ -196,6 +196,19 @@ TEST(Offload, StreamsALargeProduct) {
     plain::xdgemv(NoTrans, m, k, 1, {a.data(), m}, {bx.data()}, 0, {abx.data()});
     plain::xdgemv(NoTrans, m, n, 1, {c.data(), m}, {x.data()}, 0, {cx.data()});
     EXPECT_TRUE(cx == abx);
+  });
+}
+
+// An update is cut so that one product, and another one on the same block of C, may go to the cards.
+TEST(Offload, SharesTheProductsOfAnUpdate) {
+  with_cards({}, 2, eager_and({"JORV_DEBUG_CPU_TYPE=3"}), [] {
+    constexpr int n = 600, k = 20;
+    const std::vector<double> a = integers(n * k, 1), b = integers(n * k, 2);
+    std::vector<double> c = integers(n * n, 3), right = c;
+    plain::xdsyr2k(Lower, NoTrans, n, k, 2, {a.data(), n}, {b.data(), n}, -1, {right.data(), n});
+    fortran::call(dsyr2k_, 'L', 'N', n, k, 2.0, a, n, b, n, -1.0, c, n);
+    EXPECT_TRUE(c == right);
+    EXPECT_EQ(clean_tasks(worker), 2);
   });
 }
 
