@@ -1,4 +1,4 @@
-// The product with a symmetric matrix on all cores. Its cuts are promised.
+// The product with a symmetric matrix on all cores. In a reproducibility mode its cuts are promised.
 #include "blas/blas.hpp"
 #include "blas/thread/free_cuts.hpp"
 #include "blas/thread/offload.hpp"
@@ -53,13 +53,17 @@ void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, dou
   const SymmetricProduct product{side, uplo, order, alpha, a, b};
   const double all = work(order, order, free);
   const idx threads = min(allowed_threads(), Helpers::Most);
-  const idx parts = serv::reproducible() ? (m <= 16 && n <= 16 ? 1 : threads)  // promised
-                                         : parts_that_pay(threads, time_of(order, free, order));
+  const bool promised = serv::reproducible();
+  const idx parts = !promised            ? parts_that_pay(threads, time_of(order, free, order))
+                    : m <= 16 && n <= 16 ? 1
+                                         : threads;
   // Few free lines would not pay for a pass over all of A in each part: it takes a band of A instead.
   const bool in_bands = free / parts < 320 && order > free, by_rows = (side == Left) == in_bands;
-  const idx lines = in_bands ? order : free, most = share(lines, {parts - 1, parts}).n;
+  const idx lines = in_bands ? order : free;
+  const auto lines_of = [=](Team part) { return promised ? share(lines, part) : deal(lines, part, 4); };
+  const idx most = lines_of({parts - 1, parts}).n;
   parallel(parts, all * double(lines - most) / double(lines), [&](Team part) {
-    const Span own = share(lines, part);
+    const Span own = lines_of(part);
     if (own.n == 0) return;
     const Span mixed = in_bands ? own : Span{0, order}, others = in_bands ? Span{0, free} : own;
     const auto multiply = [&](DMat result) { product.band(mixed, others, beta, result); };
