@@ -30,8 +30,8 @@ struct Location {
 };
 Location locate(Handle handle, int32_t device);
 // Host memory that the runtime knows, in which a block is packed. One for each direction; they grow during a
-// call, and what is larger than a piece of a transfer is released after it.
-inline constexpr uint64_t piece_bytes = 4 << 20;
+// call, and what is larger than a strip of a transfer is released after it.
+inline constexpr uint64_t strip_bytes = 4 << 20;
 int32_t staging_buffer(void** host, backend::Object* buffer, uint64_t bytes, int32_t to_device,
                        int32_t device) API("jorv_ueaa_prv_get_temp_buffer");
 void release_all_memory(int32_t device);

@@ -175,7 +175,7 @@ void release_large_staging() {
   for (int32_t device = 1; device < table_size; ++device) {
     if (!is_running_card(device)) continue;
     for (Staging& staging : memories[device].staging)
-      if (staging.bytes > piece_bytes) empty(staging, device);
+      if (staging.bytes > strip_bytes) empty(staging, device);
   }
 }
 

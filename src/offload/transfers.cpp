@@ -41,9 +41,9 @@ enum Way {
   Copied   // the runtime copies between two of its buffers
 };
 
-// A large block goes through the staging buffer in pieces of whole columns. Only a result that must arrive
-// all or not at all is one piece.
-enum Pieces { Many, One };
+// A large block goes through the staging buffer in strips of whole columns. Only a result that must arrive
+// all or not at all is one strip.
+enum Strips { Many, One };
 
 // Moves `bytes` between the card and the host's memory, which is `staging` unless the way is direct. The card
 // is not blamed for the time that the host needs to pack them.
@@ -67,7 +67,7 @@ bool move(Direction direction, Way way, const Block& b, uint64_t bytes, void* me
 // repack(staging, first, count) fills the staging buffer from so many columns of the host's block, or those
 // from it. The columns are the card's.
 template <class Repack>
-int32_t transfer(Direction direction, Way way, Pieces pieces, const Block& b, const void* host,
+int32_t transfer(Direction direction, Way way, Strips strips, const Block& b, const void* host,
                  Repack repack) {
   if (!b.valid(host)) return -1;
   if (b.rows == 0 || b.cols == 0) return 0;
@@ -75,15 +75,15 @@ int32_t transfer(Direction direction, Way way, Pieces pieces, const Block& b, co
   if (!all.buffer || !b.fits(all.bytes_left)) return -1;
   const uint64_t column = std::max<uint64_t>(b.ld, 1) * b.size;
   const uint64_t width =
-      way == Direct || pieces == One ? b.cols : std::max<uint64_t>(piece_bytes / column, 1);
+      way == Direct || strips == One ? b.cols : std::max<uint64_t>(strip_bytes / column, 1);
   for (uint64_t first = 0; first < b.cols; first += width) {
-    const Block piece = b.columns(first, std::min(width, b.cols - first));
-    const uint64_t bytes = piece.extent();
+    const Block strip = b.columns(first, std::min(width, b.cols - first));
+    const uint64_t bytes = strip.extent();
     void* memory = const_cast<void*>(host);
     backend::Object staging = 0;
     if (way != Direct && staging_buffer(&memory, &staging, bytes, direction == ToDevice, b.device) != 0)
       return -1;
-    if (!move(direction, way, piece, bytes, memory, staging, [&] { repack(memory, first, piece.cols); })) {
+    if (!move(direction, way, strip, bytes, memory, staging, [&] { repack(memory, first, strip.cols); })) {
       distrust(b.device);
       return -1;
     }
@@ -105,8 +105,8 @@ int32_t send(Way packed, const Block& b, const void* from, uint64_t from_ld) {
                   });
 }
 
-int32_t receive(Way way, Pieces pieces, const Block& b, void* to, uint64_t to_ld) {
-  return transfer(ToHost, way, pieces, b, to, [&](const void* staging, uint64_t first, uint64_t count) {
+int32_t receive(Way way, Strips strips, const Block& b, void* to, uint64_t to_ld) {
+  return transfer(ToHost, way, strips, b, to, [&](const void* staging, uint64_t first, uint64_t count) {
     copy_on_host(b.rows, count, at(to, first * to_ld, b.size), to_ld, staging, b.ld, b.size);
   });
 }

@@ -122,8 +122,8 @@ idx parallel(idx parts, double work, Body&& body) {
   return parts;
 }
 
-// The same for work that shows in no bit where it is cut. Without helpers it stays in one piece: small parts
-// can take several times as long.
+// The same for work that shows in no bit where it is cut. Without helpers it stays whole: small parts can
+// take several times as long.
 template <class Body>
 void seamless(idx most, double work, Body&& body) {
   if (most <= 1) body(Team{0, 1});

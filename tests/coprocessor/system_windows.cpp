@@ -8,7 +8,7 @@
 namespace coprocessor {
 namespace {
 
-constexpr DWORD piece = 1 << 20;
+constexpr DWORD most_bytes = 1 << 20;
 
 HANDLE handle(std::intptr_t number) { return reinterpret_cast<HANDLE>(number); }
 std::intptr_t number(HANDLE handle) { return reinterpret_cast<std::intptr_t>(handle); }
@@ -16,7 +16,7 @@ std::intptr_t number(HANDLE handle) { return reinterpret_cast<std::intptr_t>(han
 template <class Byte, class Move>
 bool move_all(HANDLE end, Byte* bytes, std::size_t count, Move move) {
   for (DWORD moved; count > 0; bytes += moved, count -= moved)
-    if (!move(end, bytes, DWORD(std::min<std::size_t>(count, piece)), &moved, nullptr) || moved == 0)
+    if (!move(end, bytes, DWORD(std::min<std::size_t>(count, most_bytes)), &moved, nullptr) || moved == 0)
       return false;
   return true;
 }
@@ -49,8 +49,8 @@ std::optional<Channel> start_device(std::string program, std::string library,
   static std::atomic<int> pipes;
   const std::string name =
       R"(\\.\pipe\card)" + std::to_string(GetCurrentProcessId()) + "." + std::to_string(++pipes);
-  const HANDLE own =
-      CreateNamedPipeA(name.c_str(), PIPE_ACCESS_DUPLEX, PIPE_TYPE_BYTE, 1, piece, piece, 0, nullptr);
+  const HANDLE own = CreateNamedPipeA(name.c_str(), PIPE_ACCESS_DUPLEX, PIPE_TYPE_BYTE, 1, most_bytes,
+                                      most_bytes, 0, nullptr);
   if (own == INVALID_HANDLE_VALUE) return {};
   SECURITY_ATTRIBUTES inherited{sizeof inherited, nullptr, TRUE};
   STARTUPINFOA start{};

@@ -1,5 +1,5 @@
-// Calls of every driver for symmetric eigenproblems. Their argument lists are made of the same pieces, so one
-// function calls them all.
+// Calls of every driver for symmetric eigenproblems. Their argument lists are made of the same few arguments,
+// so one function calls them all.
 #pragma once
 
 #include <deque>

@@ -69,8 +69,7 @@ class Model {
   const DMat b_;
   const bool left_ = l_.side == Left, upper_ = l_.uplo == Upper, transposed_ = l_.op == Trans;
   const bool unit_ = l_.diag == Unit, forward_ = left_ ? upper_ == transposed_ : upper_ != transposed_;
-  const bool avx512_ = name_ == "avx512_orq", fused_ = fuses(name_),
-             wide_ = name_.starts_with("avx");
+  const bool avx512_ = name_ == "avx512_orq", fused_ = fuses(name_), wide_ = name_.starts_with("avx");
   const bool old_ = !wide_ && !name_.starts_with("brak");
   const bool peels_ = name_ == "def" || name_ == "tolv" || name_ == "brak";
   Part all_;

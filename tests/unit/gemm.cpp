@@ -98,7 +98,7 @@ TEST_P(Gemm, IsExactAroundTheBlocks) {
     }
 }
 
-// The product by its descriptor, with operands that several hands packed in slices.
+// The product by its descriptor, with operands that several hands packed in parts.
 TEST_P(Gemm, TakesPackedOperands) {
   if (!gemm.dgemm_api_support()) GTEST_SKIP();
   for (int version : {0, 2, 4, 8, 16, 32, 64, 128, 256, 7, 1, 512})

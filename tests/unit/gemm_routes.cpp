@@ -218,7 +218,7 @@ TEST_P(GemmRoutes, BlocksChangeNoBit) {
 }
 
 // Every width of the tiles for a few lines, with operands in the second cache and beyond it, cut into several
-// pieces either way; then every depth of the shallow ones, and few steps for few lines. Lines and steps are
+// strips either way; then every depth of the shallow ones, and few steps for few lines. Lines and steps are
 // left over everywhere.
 TEST_P(GemmRoutes, StreamingChangesNoBit) {
   std::vector<Size> sizes;

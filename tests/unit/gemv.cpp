@@ -251,10 +251,10 @@ double column(const std::string& set, const Problem& p, idx j) {
   }
   const bool aligned = set != "brak3" && set != "avx";
   if (aligned && !p.on_grid()) return off_grid_column(set, p, j);
-  const idx piece = p.contiguous() ? p.m : 1000;
+  const idx strip = p.contiguous() ? p.m : 1000;
   for (i = 1; i <= p.m;) {
     double pair[2]{};
-    const idx end = std::min(i + piece, p.m + 1);
+    const idx end = std::min(i + strip, p.m + 1);
     if (aligned && odd(&p.a(i, j))) pair[0] += term(i++);
     for (idx r = 0; i < end; ++i, ++r) pair[r % 2] += term(i);
     y = (p.alpha * pair[0] + p.alpha * pair[1]) + y;

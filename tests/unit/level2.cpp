@@ -218,18 +218,18 @@ TEST_P(Level2, GeneralBandMatchesTheDefinition) {
 // Threads share a triangle by its columns, or by the results: together they do what one call does.
 const idx whole = 203;
 // Elements `from` to `to` of a vector of that length, as the BLAS hands them over.
-DVec piece(std::vector<double>& v, idx inc, idx from, idx to) {
+DVec part(std::vector<double>& v, idx inc, idx from, idx to) {
   return {v.data() + (inc > 0 ? from - 1 : whole - to) * std::abs(inc), inc};
 }
 
-TEST_P(Level2, PiecesOfAnUpdateMakeTheWhole) {
+TEST_P(Level2, PartsOfAnUpdateMakeTheWhole) {
   const blas::Level2& set = GetParam().level2;
   const idx n = whole;
   Guarded memory(n * n);
   for (const Uplo uplo : {Upper, Lower})
     for (const idx inc : {1, -2})
       for (const int rank : {1, 2})
-        // Pieces of even width keep the pairs of columns, and so every bit. Odd ones at least miss no
+        // Parts of even width keep the pairs of columns, and so every bit. Odd ones at least miss no
         // element.
         for (const auto& [alpha, cuts] :
              {std::pair{0.3, std::vector<idx>{0, 0, 72, 136, n}}, {3, {0, 5, 72, 139, n}}}) {
@@ -245,7 +245,7 @@ TEST_P(Level2, PiecesOfAnUpdateMakeTheWhole) {
           for (int t = 0; t < 4; ++t) {
             const idx s = cuts[t], e = cuts[t + 1], first = uplo == Upper ? 1 : s + 1,
                       last = uplo == Upper ? e : n;
-            const DVec xs = piece(x, inc, first, last), ys = piece(y, inc, first, last);
+            const DVec xs = part(x, inc, first, last), ys = part(y, inc, first, last);
             const idx extra = uplo == Upper ? s : n - e;
             if (rank == 1) set.xdsyr_in_thread(uplo, e - s, alpha, xs, a.from(first, s + 1), extra);
             else set.xdsyr2_in_thread(uplo, e - s, alpha, xs, ys, a.from(first, s + 1), extra);
@@ -254,7 +254,7 @@ TEST_P(Level2, PiecesOfAnUpdateMakeTheWhole) {
         }
 }
 
-TEST_P(Level2, PiecesOfAProductMakeTheWhole) {
+TEST_P(Level2, PartsOfAProductMakeTheWhole) {
   const idx n = whole, cuts[]{0, 0, 72, 136, n};
   for (const Uplo uplo : {Upper, Lower})
     for (const idx inc : {1, -2})
@@ -263,14 +263,14 @@ TEST_P(Level2, PiecesOfAProductMakeTheWhole) {
         const std::vector<double> elements = matrix(Full, Triangular, p);
         const CMat a{elements.data(), n};
         std::vector<double> x = vector(n, inc), expected = x, old(n);
-        for (idx i = 1; i <= n; ++i) old[i - 1] = *piece(x, inc, i, i).p;
+        for (idx i = 1; i <= n; ++i) old[i - 1] = *part(x, inc, i, i).p;
         for (int t = 0; t < 4; ++t) {
           const idx s = cuts[t], e = cuts[t + 1];
           const bool rest_last = (uplo == Upper) == (trans == NoTrans);
           const idx from = rest_last ? s + 1 : 1, length = rest_last ? n - s : e;
           GetParam().level2.xdtrmv_in_thread(uplo, trans, NonUnit, length,
                                              trans == NoTrans ? a.from(s + 1, from) : a.from(from, s + 1),
-                                             piece(x, inc, s + 1, e), e - s, &old[from - 1]);
+                                             part(x, inc, s + 1, e), e - s, &old[from - 1]);
         }
         plain::xdtrmv(uplo, trans, NonUnit, n, a, {expected.data(), inc});
         EXPECT_TRUE(same(expected, x.data())) << p;

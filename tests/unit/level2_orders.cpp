@@ -316,13 +316,13 @@ TEST(Level2Orders, HoldUnderTheInnerNames) {
         if (r.name == "dsymv") by_address(f, &uplo, n, &alpha, a.p, &a.ld, x.p, &x.inc, &beta, y.p, &y.inc);
         if (r.name == "dsbmv")
           by_address(f, &uplo, n, k, &alpha, a.p, &a.ld, x.p, &x.inc, &beta, y.p, &y.inc);
-        // Whole and packed updates take fewer arguments than the pieces, and leave the last ones alone.
+        // Whole and packed updates take fewer arguments than the parts, and leave the last ones alone.
         if (r.name == "dsyr" || r.name == "dspr")
           by_address(f, &uplo, n, &alpha, x.p, &x.inc, a.p, &a.ld, &extra);
         if (r.name == "dsyr2" || r.name == "dspr2")
           by_address(f, &uplo, n, &alpha, x.p, &x.inc, y.p, &y.inc, a.p, &a.ld, &extra);
       };
-      // The kernels of diagonal blocks take any order in one piece; only there some sums get long enough to
+      // The kernels of diagonal blocks take any order as one block; only there some sums get long enough to
       // change their order.
       if (r.name == "dtrsv") r.sizes = {{77}}, r.expect = EXPECT(triangular_solve(false));
       if (r.name == "dtrmv") r.sizes = {{77}}, r.expect = EXPECT(triangular_product());

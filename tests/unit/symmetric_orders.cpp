@@ -237,7 +237,7 @@ TEST(SymmetricOrders, OrderFour) {
   });
 }
 
-// The sets that fuse are free within a slice: they get sums that are exact.
+// The sets that fuse are free within a strip: they get sums that are exact.
 TEST(SymmetricOrders, Leaves) {
   const idx sizes[][2] = {{1, 3},    {2, 75},  {3, 16}, {4, 73},  {5, 146}, {6, 649}, {7, 720},
                           {8, 1300}, {9, 700}, {8, 15}, {11, 43}, {30, 72}, {33, 1},  {70, 203}};

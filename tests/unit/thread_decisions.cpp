@@ -182,7 +182,7 @@ TEST(ThreadDecisions, RowsLeftOverSumAsInTheLastPart) {
   }
 }
 
-// Each thread's piece holds one term. 2^53 swallows a 1 that meets it alone, and keeps two that meet first.
+// Each thread's part holds one term. 2^53 swallows a 1 that meets it alone, and keeps two that meet first.
 TEST(ThreadDecisions, PartialSumsJoinInAFixedOrder) {
   const struct {
     idx threads;

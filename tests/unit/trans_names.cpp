@@ -84,7 +84,7 @@ TYPED_TEST(TransNames, Kernels) {
   }
 }
 
-TYPED_TEST(TransNames, PiecesOfTheSquareTransposition) {
+TYPED_TEST(TransNames, PartsOfTheSquareTransposition) {
   constexpr idx t = trans::tile<TypeParam>, ld = 12 * t + 1;
   auto& c = this->c = {this->room_c, 12 * t * ld, true};
   // Tile (u, v) of the expected matrix trades places with its mirror image.

@@ -44,7 +44,7 @@ using GetBufs = std::int32_t(std::int32_t request, void*& block, GemmDescriptor&
 
 // Copies a block of op(A), times alpha, into panels of mr rows, or one of op(B), as it is, into panels of nr
 // columns; zeros fill the depth up to a multiple of kr. The SSE sets lay the panels `panel_size` doubles
-// apart, so that threads can pack a slice of the depth each. The others leave no gaps.
+// apart, so that threads can pack a part of the depth each. The others leave no gaps.
 using Copy = void(const idx& rows, const idx& columns, const double* source, const idx& ld, double* packed,
                   const idx& panel_size, const double* alpha);
 // The same for the parts of a complex operand, each to a block of its own. 1: the format is not known.

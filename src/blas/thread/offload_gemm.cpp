@@ -82,7 +82,7 @@ void own_work(const GemmCall& g, const OffloadPlan& plan, const Division& divisi
   if (division.rest().n == 0) return;
   const GemmCall rest = g.columns(division.rest().from, division.rest().n);
   const bool tall = rest.m >= rest.n;
-  const Span own = division.own_slice({0, tall ? rest.m : rest.n}, team);
+  const Span own = division.own_part({0, tall ? rest.m : rest.n}, team);
   if (own.n > 0) xdgemm_call(tall ? rest.rows(own.from, own.n) : rest.columns(own.from, own.n));
 }
 

@@ -100,7 +100,7 @@ class SharedCall {
       const idx done = tiles_on_card(card, routine_.worker, call_.part(lines), streams_ ? granule : lines.n);
       left_[team.rank] = {lines.from + done, lines.n - done};
     }
-    if (const Span own = division_.own_slice(division_.rest(), team); own.n > 0)
+    if (const Span own = division_.own_part(division_.rest(), team); own.n > 0)
       routine_.on_thread(call_.part(own));
   }
 

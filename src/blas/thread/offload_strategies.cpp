@@ -87,7 +87,7 @@ void column_stream(Card card, const GemmCall& g, idx granule, LeftProducts& left
 // when A is streamed:
 //
 //                | panel of B |
-//     tile of A  |  0   1   2 |      the panel arrives piece by piece during this first pass
+//     tile of A  |  0   1   2 |      the panel arrives strip by strip during this first pass
 //     tile of A  |  3   4   5 |
 //
 // When B is streamed, the picture is transposed.
@@ -147,9 +147,9 @@ class TileStream {
 
   // The tiles from t on: the rest of its pass, and all later passes.
   void leave_tiles(const GemmCall& g, idx t, LeftProducts& left) const {
-    const idx pass = t / pass_, piece = t % pass_;
-    const idx i = (streams_a_ ? pass : piece) * plan_.tile_rows,
-              j = (streams_a_ ? piece : pass) * plan_.tile_columns;
+    const idx pass = t / pass_, strip = t % pass_;
+    const idx i = (streams_a_ ? pass : strip) * plan_.tile_rows,
+              j = (streams_a_ ? strip : pass) * plan_.tile_columns;
     if (streams_a_) {
       const idx end = min(i + plan_.tile_rows, g.m);
       left.add(g.rows(i, end - i).columns(j, g.n - j));
@@ -165,8 +165,8 @@ class TileStream {
     CardMat a, b, c;
   };
   Places places(const GemmCall& part, idx t) const {
-    const idx piece = t % pass_ * (streams_a_ ? plan_.tile_columns : plan_.tile_rows);
-    const CardMat resident = CardMat{panel_.handle(), block_ld(part.k)}.from(1, piece + 1);
+    const idx strip = t % pass_ * (streams_a_ ? plan_.tile_columns : plan_.tile_rows);
+    const CardMat resident = CardMat{panel_.handle(), block_ld(part.k)}.from(1, strip + 1);
     const CardMat streamed{streamed_[t / pass_ % 2].handle(), block_ld(streams_a_ ? part.m : part.k)};
     const CardMat c{c_[t % 2].handle(), block_ld(part.m)};
     return streams_a_ ? Places{streamed, resident, c} : Places{resident, streamed, c};
@@ -174,13 +174,13 @@ class TileStream {
 
   // Returns how many tiles are done.
   idx run_layer(const GemmCall& g) const {
-    const Op ta = streams_a_ ? NoTrans : Trans;  // the pieces of a panel lie side by side
+    const Op ta = streams_a_ ? NoTrans : Trans;  // the strips of a panel lie side by side
     const auto send = [&](idx t) {
       const GemmCall part = tile(g, t);
       const Places at = places(part, t);
-      const bool new_piece = t < pass_, new_tile = t % pass_ == 0;
-      if ((streams_a_ ? new_piece : new_tile) && !send_b(card_, part, at.b)) return false;
-      return !(streams_a_ ? new_tile : new_piece) || send_a(card_, ta, part, at.a);
+      const bool new_strip = t < pass_, new_tile = t % pass_ == 0;
+      if ((streams_a_ ? new_strip : new_tile) && !send_b(card_, part, at.b)) return false;
+      return !(streams_a_ ? new_tile : new_strip) || send_a(card_, ta, part, at.a);
     };
     const auto compute = [&](idx t) {
       const auto [a, b, c] = places(tile(g, t), t);
@@ -204,9 +204,9 @@ void stream_tiles(Card card, const GemmCall& g, const OffloadPlan& plan, double 
   const idx mb = plan.tile_rows, nb = plan.tile_columns, kb = plan.tile_depth;
   const double room = (bytes * 0.10625 - 2.0 * ((streams_a ? mb : nb) * kb + mb * nb)) / kb;
   if (room < 64) return left.add(g);
-  const idx lines = streams_a ? g.n : g.m, piece = streams_a ? nb : mb, fit = idx(room);
+  const idx lines = streams_a ? g.n : g.m, strip = streams_a ? nb : mb, fit = idx(room);
   const auto part = [&](idx from, idx n) { return streams_a ? g.columns(from, n) : g.rows(from, n); };
-  for (Span chunk : Steps{{0, lines}, fit < lines && fit > piece ? round_down(fit, piece) : fit})
+  for (Span chunk : Steps{{0, lines}, fit < lines && fit > strip ? round_down(fit, strip) : fit})
     if (const GemmCall own = part(chunk.from, chunk.n); !TileStream(card, own, plan).run(left))
       return left.add(part(chunk.end(), lines - chunk.end()));
 }

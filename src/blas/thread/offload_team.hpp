@@ -39,7 +39,7 @@ class Division {
   Slab own_slab(Team team) const { return team.rank < cards_ ? slabs_[team.rank] : Slab{}; }
 
   // What a part does of the host's work. When all of them drive cards, all do some of it afterwards.
-  Span own_slice(Span all, Team team) const {
+  Span own_part(Span all, Team team) const {
     const idx drivers = cards_ < team.size ? cards_ : 0, others = team.size - drivers;
     if (team.rank < drivers) return {};
     const idx step = round_up((all.n + others - 1) / others, 4);

@@ -37,7 +37,7 @@ class WorkArea {
   }
   explicit operator bool() const { return next_ != nullptr; }
 
-  // The next piece.
+  // The next n elements.
   double* take(idx n) { return (next_ += n) - n; }
 
  private:

@@ -110,7 +110,7 @@ INLINE Run run_from(idx k, const Turn* turns, idx count) {
 }
 
 // The rows of a run are transposed into a tile, and turned there as columns. Meanwhile the next tile is asked
-// for: its pieces of columns are too short for the processor to foresee.
+// for: its columns are too short for the processor to foresee.
 void turn_rows(const Turn* turns, idx count, idx n, DMat a) {
   if (n <= 0) return;
   if (count <= 2) {

@@ -57,7 +57,7 @@ int next_conversion(const char*& format, char (&conversion)[8]) {
   return n;
 }
 
-// A message goes out in one piece, which the stream's own lock keeps together. With a lock of our own, a
+// A message goes out in one call, which the stream's own lock keeps together. With a lock of our own, a
 // thread that reports while it holds the stream would wait for one that waits for the stream.
 void write(int32_t stream, const char* format, va_list values, const char* end) {
   char text[Size]{}, overflow[128] = "", all[sizeof overflow + sizeof text];

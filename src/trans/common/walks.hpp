@@ -86,7 +86,7 @@ template <class T, class F, class... From>
         [&](idx k, idx l) INLINED {
           const Strip<T> s = map(f, from.strip(i + k, j + l)...);
           if (!streaming) return to.put(i + k, j + l, s);
-          for (int r = 0; r < piece<T>; ++r) stream(to.at(i + k + r, j + l), s.line[r]);
+          for (int r = 0; r < block<T>; ++r) stream(to.at(i + k + r, j + l), s.line[r]);
         });
   };
   each_tile(lines, length, to, whole,

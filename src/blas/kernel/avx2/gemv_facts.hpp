@@ -19,7 +19,7 @@ struct FourChains {
   }
 };
 INLINE void gemv_n(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
-  in_pieces<512>(m, y, y.inc == 1, [&](idx first, idx rows, Run<double> run) {
+  in_strips<512>(m, y, y.inc == 1, [&](idx first, idx rows, Run<double> run) {
     const CMat part = a.from(first, 1);
     idx j = 1;
     if (x.inc == 1 && y.inc == 1)

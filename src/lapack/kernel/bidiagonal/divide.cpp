@@ -16,7 +16,7 @@ namespace {
 
 constexpr double work_of_qr = 60;  // multiplications of the QR iteration for each cubed row of a leaf
 
-void already_sorted(const Piece& leaf, Array<idx> idxq) {
+void already_sorted(const Block& leaf, Array<idx> idxq) {
   std::iota(&idxq(leaf.first), &idxq(leaf.first) + leaf.n, 1);
 }
 
@@ -124,7 +124,7 @@ Info dlasd0(idx n, idx sqre, DArray d, DArray e, DMat u, DMat vt, idx smlsiz, Ar
   if (n == 0) return 0;
   const Array<idx> idxq = iwork.from(3 * n + 1);
   const auto room = [&](idx first) { return work.from((first - 1) * (3 * (n + sqre) + 2) + 1); };
-  const auto leaf = [&](const Piece& p) {
+  const auto leaf = [&](const Block& p) {
     const idx i = p.first;
     already_sorted(p, idxq);
     return dlasdq('U', p.sqre, p.n, p.m(), p.n, 0, d.from(i), e.from(i), vt.from(i, i), u.from(i, i), u,
@@ -181,7 +181,7 @@ Compact Compact::from(idx i) const {
 
 Info compact_form(bool vectors, idx smlsiz, idx n, idx sqre, DArray d, DArray e, const Compact& form,
                   DArray work, Array<idx> iwork) {
-  const auto explicit_leaf = [&](const Piece& p, DArray room) {
+  const auto explicit_leaf = [&](const Block& p, DArray room) {
     const DMat u = form.u.from(p.first, 1), vt = form.vt.from(p.first, 1);
     xdlaset('A', p.n, p.n, 0, 1, u), xdlaset('A', p.m(), p.m(), 0, 1, vt);
     return dlasdq('U', p.sqre, p.n, p.m(), p.n, 0, d.from(p.first), e.from(p.first), vt, u, u, room);
@@ -194,7 +194,7 @@ Info compact_form(bool vectors, idx smlsiz, idx n, idx sqre, DArray d, DArray e,
   const DMat ends{work.p, n + sqre};  // vf and vl
   const Array<idx> idxq = iwork.from(3 * n + 1);
   const auto room = [&](idx first) { return work.from(2 * ends.ld + 4 * (first - 1) + 1); };
-  const auto leaf = [&](const Piece& p) {
+  const auto leaf = [&](const Block& p) {
     const idx i = p.first;
     already_sorted(p, idxq);
     if (vectors) {

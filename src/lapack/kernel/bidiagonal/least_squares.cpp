@@ -46,7 +46,7 @@ struct SecularVectors {
 void apply(Side side, idx leaf, idx n, idx nrhs, DMat b, DMat bx, const Compact& form, DArray work,
            Array<idx> iwork) {
   const Tree tree(n, 0, leaf, {8 * double(nrhs), work_of_pair + 2 * double(nrhs)}, iwork);
-  const auto through_leaf = [&](const Piece& p) -> Info {
+  const auto through_leaf = [&](const Block& p) -> Info {
     const idx order = side == Left ? p.n : p.m(), i = p.first;
     eager_worker.gemm(Trans, NoTrans, order, nrhs, order, 1, (side == Left ? form.u : form.vt).from(i, 1),
                       b.from(i, 1), 0, bx.from(i, 1));

@@ -15,14 +15,14 @@ namespace lapack {
 // products would cost more than they gain.
 inline idx parts_for_order(idx n) { return n < 160 ? 1 : min<idx>(serv::get_max_threads(), n / 16); }
 
-// Rows first to first + n - 1, and as many columns and sqre more. The pieces of one level lie side by side,
+// Rows first to first + n - 1, and as many columns and sqre more. The blocks of one level lie side by side,
 // columns and all, so each finds room for its work at a multiple of first - 1 in that of the root.
-struct Piece {
+struct Block {
   idx first, n, sqre;
 
   idx m() const { return n + sqre; }
 };
-struct Node : Piece {
+struct Node : Block {
   idx nl, nr, level, slot;  // slot: its number in the compact form
 
   idx centre() const { return first + nl; }
@@ -45,11 +45,11 @@ class Tree {
 
   template <class Visit>
   Info each_leaf(Visit visit) const {
-    if (levels_ == 0) return visit(Piece{1, n_, sqre_});
+    if (levels_ == 0) return visit(Block{1, n_, sqre_});
     return deal_tasks(parts_for_order(n_), idx{1} << levels_, work_.leaf, [&](idx i) {
       const Node parent = node(levels_, (i + 1) / 2);
-      return visit(i % 2 ? Piece{parent.first, parent.nl, 1}
-                         : Piece{parent.centre() + 1, parent.nr, parent.sqre});
+      return visit(i % 2 ? Block{parent.first, parent.nl, 1}
+                         : Block{parent.centre() + 1, parent.nr, parent.sqre});
     });
   }
   // Near the root there are too few nodes for the team, and each gets all of it in turn if it can use it.

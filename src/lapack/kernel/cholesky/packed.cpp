@@ -58,10 +58,10 @@ class Staged {
 
  private:
   // A copy of this many rows and columns stays in the second cache until the product has read it.
-  static constexpr idx piece = 192, depth = 256;
+  static constexpr idx strip = 192, depth = 256;
 
   // No part has more rows than its share of all and a few that are left over.
-  idx per_part() const { return min(piece, n_ / parts_ + 8) * (nb_ + min(depth, n_)); }
+  idx per_part() const { return min(strip, n_ / parts_ + 8) * (nb_ + min(depth, n_)); }
 
   DMat unpacked(Span rows, Span columns, double* memory) const {
     const DMat copy = CholeskyBlocks{uplo_, {}}.room(memory, rows.n, columns.n);
@@ -82,7 +82,7 @@ class Staged {
     parallel(Worker{}.shares(below, panel.n, panel.end()) ? parts_ : 1, work, [&](Team team) {
       const Span own = deal(below, team, 4);
       double* const memory = memory_.get() + n_ * nb_ + team.rank * per_part();
-      for (const Span rows : Steps{{panel.end() + own.from, own.n}, piece}) {
+      for (const Span rows : Steps{{panel.end() + own.from, own.n}, strip}) {
         const DMat c = unpacked(rows, panel, memory);
         for (const Span before : Steps{{0, panel.from}, depth})
           blocks.update(rows.n, panel.n, before.n, unpacked(rows, before, memory + rows.n * panel.n),

@@ -67,14 +67,7 @@ template <class Steps>
 class Lockstep {
  public:
   Lockstep(Steps& steps, Card card, idx m, idx n, DMat a, idx nb, idx parts)
-      : steps_(steps),
-        card_(card),
-        m_(m),
-        n_(n),
-        nb_(nb),
-        tiles_((n - 1) / nb + 1),
-        parts_(parts),
-        a_(a) {}
+      : steps_(steps), card_(card), m_(m), n_(n), nb_(nb), tiles_((n - 1) / nb + 1), parts_(parts), a_(a) {}
 
   // The two numbers tell what each reaches of its peak rate.
   idx factor(double host_efficiency, double card_efficiency) {

@@ -15,8 +15,8 @@ idx ask(const LuFactorization& lu, Ask what, char option, idx parts = -1) {
 }
 
 // The tuning cuts a block of columns into panels, and these again, until a block has too few columns or rows.
-// Returns the end of the piece that follows column j, or j where the diagonal has ended before.
-idx tuned_piece_end(idx m, Span block, idx j) {
+// Returns the end of the leaf that follows column j, or j where the diagonal has ended before.
+idx tuned_leaf_end(idx m, Span block, idx j) {
   for (;;) {
     const idx rows = m - block.from, last = min(m, block.end());
     const idx nb = ilaenv(BlockSize, "DGETRF", 'S', rows, block.n);
@@ -78,8 +78,8 @@ bool factor(LuFactorization& lu) {
 Progress lu_reports(idx m, Panels tuned, idx offset) {
   const auto next = [m, tuned](idx j) {
     if (j >= tuned.n) return j;
-    if (j >= tuned.factored) return tuned_piece_end(m, {tuned.factored, tuned.n - tuned.factored}, j);
-    return tuned_piece_end(m, {round_down(j, tuned.nb), tuned.nb}, j);
+    if (j >= tuned.factored) return tuned_leaf_end(m, {tuned.factored, tuned.n - tuned.factored}, j);
+    return tuned_leaf_end(m, {round_down(j, tuned.nb), tuned.nb}, j);
   };
   return {"DGETRF", next, offset};
 }

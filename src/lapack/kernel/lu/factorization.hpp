@@ -32,7 +32,7 @@ struct LuFactorization {
   void factor_leaf(Span block);
 };
 
-// A report after every piece of the tuned panels, and of the one block of columns behind them.
+// A report after every leaf of the tuned panels, and of the one block of columns behind them.
 Progress lu_reports(idx m, Panels tuned, idx offset = 0);
 
 // What a factored panel l, m x k, does to n columns that have its interchanges; on the calling thread.

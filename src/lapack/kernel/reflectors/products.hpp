@@ -8,7 +8,7 @@
 namespace lapack {
 
 // Long reflectors that meet few lines leave nothing to share but their positions. Then all parts take every
-// step together, each on its own piece of the tails, and the calling thread does what is small. Sums over all
+// step together, each on its own part of the tails, and the calling thread does what is small. Sums over all
 // positions are added in the order of the parts.
 class Crew {
  public:

@@ -25,7 +25,7 @@ void dlarf(Side side, idx m, idx n, CVec v, double tau, DMat c, DArray work);
 void dlarf1(Side side, idx m, idx n, idx k, CVec v, double tau, DMat c, DArray work);
 using ps::dlarfx, ps::drot2, ps::drot3;
 
-// The same, wherever the rows (or columns) of C lie that H mixes: that of the unit, and those of each piece
+// The same, wherever the rows (or columns) of C lie that H mixes: that of the unit, and those of each block
 // of the tail. They have `length` elements, and so has work.
 struct Tail {
   idx n;

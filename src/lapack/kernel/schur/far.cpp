@@ -73,14 +73,14 @@ void transform_far(const Similarity& s, Block active, Block window, Block near, 
   };
 
   // So many lines of an operand and of its product stay in the second cache together.
-  const idx piece = min<idx>(192, round_up(lines, 8)), each = piece * round_up(order, 8);
+  const idx strip = min<idx>(192, round_up(lines, 8)), each = strip * round_up(order, 8);
   const double work = double(lines) * double(order) * double(order);
   const idx parts = parts_for(work);
   const Scratch<double> memory(parts * each);
   if (!memory) return multiply({0, 1}, room);
   parallel(parts, work, [&](Team team) {
     double* const own = memory.get() + team.rank * each;
-    multiply(team, {piece, {own, piece}, piece, {own, round_up(order, 8)}});
+    multiply(team, {strip, {own, strip}, strip, {own, round_up(order, 8)}});
   });
 }
 

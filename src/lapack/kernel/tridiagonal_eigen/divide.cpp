@@ -17,8 +17,8 @@ namespace {
 
 idx leaf_size() { return ilaenv(LeafSize, "DSTEDC", ' ', 0, 0, 0, 0); }
 
-// Piece `number`, from 0, after `depth` halvings of n rows. The second half gets an odd row.
-Span piece(idx n, int depth, idx number) {
+// Block `number`, from 0, after `depth` halvings of n rows. The second half gets an odd row.
+Span block(idx n, int depth, idx number) {
   Span rows{0, n};
   while (depth-- > 0)
     rows =
@@ -47,7 +47,7 @@ void permute(idx n, DArray d, DMat q, Array<const idx> order, DArray work, idx p
   });
 }
 
-// Q, which must be zero, gets the eigenvectors of T. The pieces of a level have their shares of the work
+// Q, which must be zero, gets the eigenvectors of T. The blocks of a level have their shares of the work
 // areas side by side, so a team takes one each while there are enough of them, and each merge together after
 // that.
 Info conquer(idx n, DArray d, DArray e, DMat q, DArray work, Array<idx> iwork, idx parts) {
@@ -55,16 +55,16 @@ Info conquer(idx n, DArray d, DArray e, DMat q, DArray work, Array<idx> iwork, i
   int leaves = 0;
   for (const idx small = leaf_size(); (n - 1) >> leaves >= small;) ++leaves;
   for (idx number = 1; number < idx(1) << leaves; ++number) {
-    const idx cut = piece(n, leaves, number).from;
+    const idx cut = block(n, leaves, number).from;
     d(cut) -= std::fabs(e(cut)), d(cut + 1) -= std::fabs(e(cut));
   }
   const Array<idx> order = iwork.from(4 * n + 1);
   for (int depth = leaves; depth >= 0; --depth) {
-    const idx pieces = idx(1) << depth;
-    const bool one_each = pieces >= parts || n / pieces < 200;
-    const double rows = double(n) / double(pieces), products = 4 * double(n) * rows * rows;
-    const idx failed = first_failure(one_each ? parts : 1, pieces, products, [&](idx task) {
-      const auto [above, m] = piece(n, depth, task - 1);
+    const idx blocks = idx(1) << depth;
+    const bool one_each = blocks >= parts || n / blocks < 200;
+    const double rows = double(n) / double(blocks), products = 4 * double(n) * rows * rows;
+    const idx failed = first_failure(one_each ? parts : 1, blocks, products, [&](idx task) {
+      const auto [above, m] = block(n, depth, task - 1);
       const idx first = above + 1;
       const DArray own = work.from(1 + (n + 4) * above);
       if (depth < leaves)
@@ -73,7 +73,7 @@ Info conquer(idx n, DArray d, DArray e, DMat q, DArray work, Array<idx> iwork, i
       for (idx i = 1; i <= m; ++i) order(above + i) = i;
       return dsteqr('I', m, d.from(first), e.from(first), q.from(first, first), own);
     });
-    if (failed) return failure(n, piece(n, depth, failed - 1));
+    if (failed) return failure(n, block(n, depth, failed - 1));
   }
   // A deflating rotation moves its two values, which can leave close ones out of order.
   for (idx j = 2; j <= n; ++j)

@@ -51,8 +51,8 @@ struct BlockedProduct : PackedProduct<Format> {
   INLINE static bool b_stays(const BlockedCall& g) {
     return !is_short(g) && !a_stays(g) && g.m <= (g.b.lines.across ? 4 * mr : 120) && readable(g.b);
   }
-  // The lines that are packed at a time, straight before their use. Those that lie side by side come in long
-  // pieces.
+  // The lines that are packed at a time, straight before their use. Those that lie side by side come in wide
+  // strips.
   INLINE static idx a_strip(const BlockedCall& g) {
     return g.a.lines.across && !a_stays(g) ? round_up(96, mr) : mr;
   }
@@ -136,10 +136,10 @@ struct BlockedProduct : PackedProduct<Format> {
     const BlockedCall& g;
     const Blocks block;
     const bool by_columns = g.m <= block.m;
-    const idx strips = by_columns ? 1 : pieces(g.n, block.n);
+    const idx strips = by_columns ? 1 : count_blocks(g.n, block.n);
 
     Passes passes(idx size) const {
-      return {by_columns ? g.n : g.m, by_columns ? block.n : block.m, strips * pieces(g.k, block.k),
+      return {by_columns ? g.n : g.m, by_columns ? block.n : block.m, strips * count_blocks(g.k, block.k),
               double(g.m) * double(g.n) * double(block.k) / strips, 8 * std::uint64_t(size)};
     }
     void multiply_lines(idx pass, Span lines, bool first, double* work) const {

@@ -10,7 +10,7 @@ namespace {
 class FewByFew {
  public:
   INLINE static bool suits(const BlockedCall& g) {
-    return g.into.chained && g.m <= 8 && g.n <= most && g.k > piece;
+    return g.into.chained && g.m <= 8 && g.n <= most && g.k > strip;
   }
   static void multiply(const BlockedCall& g) {
     const idx width = g.n <= widest ? g.n : (g.n + 1) / 2;
@@ -25,20 +25,20 @@ class FewByFew {
   // ones.
   static constexpr int most = Set::lanes == 8 ? 8 : 7, widest = Set::lanes == 8 ? 8 : 6;
   // Steps that are copied at a time. The processor copies the next ones while the chains of these still run.
-  static constexpr idx piece = 32;
+  static constexpr idx strip = 32;
 
   // All rows of W columns from column j on.
   template <Reading How, int H, int W>
   [[gnu::noinline]] static void add_all(const BlockedCall& g, idx j) {
-    alignas(64) double x[piece * H], y[How == Reading::Packed ? piece * W : 1];
+    alignas(64) double x[strip * H], y[How == Reading::Packed ? strip * W : 1];
     const DMat c = g.c.from(1, j + 1);
     Tile<H, W> t{};
     if (g.into.beta != 0) {
       t = read<H, W>(c, g.m);
       scale(t, g.into.beta);
     }
-    SINGLY for (idx l = 0; l < g.k; l += piece) {
-      const idx steps = min(g.k - l, piece);
+    SINGLY for (idx l = 0; l < g.k; l += strip) {
+      const idx steps = min(g.k - l, strip);
       const Lines b = g.b.lines.from(j, l);
       pack_lines<H>(steps, g.a.lines.from(0, l), x, H, [&](auto v) { return g.a.factor * v; }, g.m);
       if constexpr (How == Reading::Packed) {

@@ -115,8 +115,9 @@ struct TiledProduct {
   // Where one block of A holds all rows, the columns are shared, else the rows.
   bool by_columns() const { return rows <= mb; }
   Passes passes() const {
-    return {by_columns() ? g.n : rows, by_columns() ? strip : mb, (last > 0) + pieces(g.k - last, depth),
-            double(g.m) * double(g.n) * double(depth), 8 * std::uint64_t(mb) * depth};
+    return {by_columns() ? g.n : rows, by_columns() ? strip : mb,
+            (last > 0) + count_blocks(g.k - last, depth), double(g.m) * double(g.n) * double(depth),
+            8 * std::uint64_t(mb) * depth};
   }
   void multiply_lines(idx pass, Span lines, bool first, double* packed) const {
     const idx done = pass == 0 ? 0 : pass * depth - (last > 0 ? depth - last : 0);

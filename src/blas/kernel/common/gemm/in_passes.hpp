@@ -6,7 +6,7 @@
 
 namespace {
 
-INLINE idx pieces(idx n, idx size) { return (n + size - 1) / size; }
+INLINE idx count_blocks(idx n, idx size) { return (n + size - 1) / size; }
 
 // Whether a product of this size may give lines away.
 INLINE bool worth_sharing(idx m, idx n, idx k) {
@@ -29,8 +29,8 @@ class InPasses : public SharedProduct {
       : SharedProduct{p.passes, 0, p.bytes, multiply}, product_(product), lines_(p.lines), size_(p.unit) {
     // Blocks that are worth taking have several units, where one has little to multiply.
     const double units = OwnLines::least() / 4 / (p.work * p.unit / p.lines);
-    size_ *= idx(min(units + 1, double(pieces(p.lines, p.unit))));
-    blocks = pieces(lines_, size_);
+    size_ *= idx(min(units + 1, double(count_blocks(p.lines, p.unit))));
+    blocks = count_blocks(lines_, size_);
   }
   void multiply_all(double* work) const { multiply(*this, {0, 0, blocks}, work); }
 

@@ -47,11 +47,11 @@ struct PackedProduct {
   template <class P, idx Unit>
   static void pack_padded(idx lines, idx depth, const Lines& a, double* packed, idx panel_size,
                           double factor) {
-    const idx padded = round_up(depth, kr), slice = crowded(a) && lines > Unit ? 8 : depth;
-    for (idx l = 0; l < depth; l += slice)
+    const idx padded = round_up(depth, kr), strip = crowded(a) && lines > Unit ? 8 : depth;
+    for (idx l = 0; l < depth; l += strip)
       P::each(lines, [&]<Panel Q>(idx from, idx there) INLINED {
         double* const panel = packed + panel_at<Unit>(from, panel_size, padded);
-        pack_scaled<Q>(there, min(depth - l, slice), {a.from(from, l).p, a.ld}, a.across, panel + l * Q.width,
+        pack_scaled<Q>(there, min(depth - l, strip), {a.from(from, l).p, a.ld}, a.across, panel + l * Q.width,
                        factor);
         for (idx z = depth * Q.width; l == 0 && z < padded * Q.width; ++z) panel[z] = 0;
       });

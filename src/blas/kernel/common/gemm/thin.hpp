@@ -1,5 +1,5 @@
 // Products with a few rows or a few columns, where the time goes into reading the large operand. It is read
-// once, as it lies, in long pieces and well ahead. The sums gather on the stack.
+// once, as it lies, in long strips and well ahead. The sums gather on the stack.
 #pragma once
 
 #include "blas/kernel/common/gemm/blocked.hpp"
@@ -47,7 +47,7 @@ class ThinProduct {
   }
 
  private:
-  static constexpr idx room = 8192;  // the most doubles on the stack, for a piece of y and the sums
+  static constexpr idx room = 8192;  // the most doubles on the stack, for a strip of y and the sums
 
   // The size of the fewest equal shares of n that have up to `most`.
   INLINE static idx even_share(idx n, idx most) { return n <= most ? n : (n - 1) / ((n - 1) / most + 1) + 1; }
@@ -86,15 +86,15 @@ class ThinProduct {
   }
 
   // The steps from `from` to `to` of `lines` lines. Lines that lie side by side go by together, in passes of
-  // a few steps; the others band by band, with all their steps. Either way several pieces of the memory are
+  // a few steps; the others band by band, with all their steps. Either way several columns of the storage are
   // read on together, and 16 KB of them are on their way.
   INLINE void add_steps(Lines x, idx lines, idx from, idx to, const double* y, DMat totals) const {
     const idx band = x.across ? lines : thin_band, pass = !x.across ? to - from : crowded(x) ? 8 : 32;
-    const idx length = x.across ? lines : to - from, pieces = x.across ? pass : band;
+    const idx length = x.across ? lines : to - from, columns = x.across ? pass : band;
     const idx first_block = round_down(from, depth_);
     ThinRun run;
     run.lines = band, run.ld = x.ld, run.of_x = x_.factor, run.into = into_;
-    run.ahead = min(2048 / pieces, length), run.gap = pieces * x.ld - length;
+    run.ahead = min(2048 / columns, length), run.gap = columns * x.ld - length;
     for (idx i = 0; i < lines; i += band)
       for (idx l = from, block = first_block; l < to; l += run.steps) {
         const idx end = min(block + depth_, k_);
@@ -121,7 +121,7 @@ class ThinProduct {
       const DVec c = of_c(i, j);
       for (idx r = 1; r <= lines; ++r) totals(r, j + 1) = into_.beta == 0 ? into_.zero : into_.beta * c(r);
     }
-    // A piece of y holds whole blocks of the depth, if each of them begins a round; else one, or a part of
+    // A strip of y holds whole blocks of the depth, if each of them begins a round; else one, or a part of
     // it.
     const idx fit = round_down(room_of_y() / few_, 32), blocks = depth_ % 4 ? 0 : round_down(fit, depth_);
     for (idx from = 0, to; from < k_; from = to) {

@@ -77,7 +77,7 @@ INLINE void add_in_turn(idx m, idx j, idx n, double alpha, CMat a, CVec x, Run<d
 }
 
 INLINE void gemv_by_columns(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
-  in_pieces<piece_rows>(m, y, y.inc == 1, [&](idx first, idx rows, Run<double> run) {
+  in_strips<strip_rows>(m, y, y.inc == 1, [&](idx first, idx rows, Run<double> run) {
     add_in_turn(rows, 1, n, alpha, a.from(first, 1), x, run);
   });
 }

@@ -1,4 +1,4 @@
-// How GEMV and GER go through a matrix: by groups of columns, and by pieces of rows where a vector is
+// How GEMV and GER go through a matrix: by groups of columns, and by strips of rows where a vector is
 // strided.
 #pragma once
 
@@ -37,9 +37,9 @@ INLINE void columns(Mat<T> a, idx j, Run<T> (&column)[K]) {
   }
 }
 
-// A part of a strided vector, kept together while the kernels work on it.
+// A strip of a strided vector, gathered while the kernels work on it.
 template <int N>
-struct Piece {
+struct Gathered {
   alignas(64) double p[N];
 
   INLINE Contiguous read(CVec v, idx n) {
@@ -52,21 +52,21 @@ struct Piece {
 };
 
 // f(first, count, run) for the m elements of v: all at once in place if `whole`, else Rows at a time through
-// a Piece. What f does to a vector that is not constant is written back.
+// a copy. What f does to a vector that is not constant is written back.
 template <int Rows, class T, class F>
-INLINE void in_pieces(idx m, Vec<T> v, bool whole, F f) {
+INLINE void in_strips(idx m, Vec<T> v, bool whole, F f) {
   // Inlined, all that f prepares would be drawn in front of the loop: 8 ns, as much as a small product takes.
   const auto call = [&f](idx first, idx count, Run<T> run)
                         __attribute__((noinline)) { f(first, count, run); };
   if (whole) return call(1, m, {v.p});
-  Piece<Rows> piece;
+  Gathered<Rows> strip;
   for (idx first = 1; first <= m; first += Rows) {
     const idx count = min<idx>(Rows, m - first + 1);
-    piece.read(v.from(first), count);
-    call(first, count, {piece.p});
-    if constexpr (!std::is_const_v<T>) piece.write(v.from(first), count);
+    strip.read(v.from(first), count);
+    call(first, count, {strip.p});
+    if constexpr (!std::is_const_v<T>) strip.write(v.from(first), count);
   }
 }
-constexpr int piece_rows = 1000;  // shows in the sums of gemv_pairs.hpp
+constexpr int strip_rows = 1000;  // shows in the sums of gemv_pairs.hpp
 
 }  // namespace

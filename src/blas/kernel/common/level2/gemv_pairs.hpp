@@ -75,11 +75,11 @@ INLINE void sum_pairs(idx m, idx n, double alpha, CMat a, Contiguous x, DVec y, 
   pair_groups<2>(m, 1, 2, alpha, {&a(1, j), 0}, x, {last}, aligned);
   y(j) = last[0];
 }
-// If either vector is strided, the rows go in pieces, each with sums of its own.
+// If either vector is strided, the rows go in strips, each with sums of its own.
 template <bool Aligned>
 INLINE void gemv_by_pairs(idx m, idx n, double alpha, CMat a, CVec x, DVec y) {
   const bool aligned = Aligned && !reproducible();
-  in_pieces<piece_rows>(m, x, x.inc == 1 && y.inc == 1, [&](idx first, idx rows, Contiguous run) {
+  in_strips<strip_rows>(m, x, x.inc == 1 && y.inc == 1, [&](idx first, idx rows, Contiguous run) {
     sum_pairs(rows, n, alpha, a.from(first, 1), run, y, aligned);
   });
 }

@@ -33,7 +33,7 @@ void dger(idx m, idx n, double alpha, CVec x, CVec y, DMat a) {
   if (m < 1 || n < 1 || alpha == 0) return;
   const auto fuses = Level1Facts::fuses_axpy(m, x);
   const CVec factors = y.first(n);
-  in_pieces<piece_rows>(m, x.first(m), x.inc == 1, [&](idx first, idx rows, Contiguous run) {
+  in_strips<strip_rows>(m, x.first(m), x.inc == 1, [&](idx first, idx rows, Contiguous run) {
     const DMat part = a.from(first, 1);
     const idx next = next_column<4>(rows, n, a.ld);
     for (idx j = 1; j <= n;) {

@@ -121,7 +121,7 @@ void multiply_singly(Uplo uplo, Sums sums, Diag diag, idx n, CMat a, DVec x) {
     x(j) = sums.single(rows.count(), column, x.from(rows.from), times_diagonal(diag, a, j, x(j)), column.p);
   }
 }
-// A full triangle in one piece.
+// A full triangle as one block.
 template <bool twin>
 INLINE void trmv_in(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
   const auto sums = in_force<twin>(Level2Facts::trmv);

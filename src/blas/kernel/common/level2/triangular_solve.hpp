@@ -140,7 +140,7 @@ void solve_transposed(Triangle<uplo>, Sums sums, Diag diag, idx n, idx k, bool i
   }
 }
 
-// A full triangle in one piece; x stands at its element 1.
+// A full triangle as one block; x stands at its element 1.
 INLINE void solve_block(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
   const auto sums = in_force(Level2Facts::trsv);
   with_case(uplo, x, [&](auto triangle, auto x) {

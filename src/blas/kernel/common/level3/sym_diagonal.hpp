@@ -12,30 +12,30 @@ namespace {
 
 namespace sym {
 
-// A block has at most this order. Its depth is cut into slices, and every slice adds alpha times its sum to
-// C. The copy of a slice takes 18 KiB of the stack.
-constexpr int leaf = 32, slice = 72;
+// A block has at most this order. Its depth is cut into strips, and every strip adds alpha times its sum to
+// C. The copy of a strip takes 18 KiB of the stack.
+constexpr int leaf = 32, strip = 72;
 
-// The copy of a slice: a step of the depth after the other, in each the rows of the block side by side, and
+// The copy of a strip: a step of the depth after the other, in each the rows of the block side by side, and
 // zeros up to a whole vector of four or more.
-using Slice = const double (*)[leaf];
+using Strip = const double (*)[leaf];
 
-// f(copy, depth, put), where put(c, sum) is the new value of an element: beta belongs to the first slice.
+// f(copy, depth, put), where put(c, sum) is the new value of an element: beta belongs to the first strip.
 template <class F>
-INLINE void each_slice(const Update& u, idx n, F f) {
+INLINE void each_strip(const Update& u, idx n, F f) {
   constexpr int W = max(Set::lanes, 4);
-  alignas(64) double x[slice][leaf];
+  alignas(64) double x[strip][leaf];
   if (n % W != 0)
-    for (idx l = 0; l < min(u.k, slice); ++l) store<W>(x[l] + round_down(n, W), V<W>{});
-  for (idx l = 1; l <= u.k; l += slice) {
-    const idx depth = min(u.k - l + 1, slice);
+    for (idx l = 0; l < min(u.k, strip); ++l) store<W>(x[l] + round_down(n, W), V<W>{});
+  for (idx l = 1; l <= u.k; l += strip) {
+    const idx depth = min(u.k - l + 1, strip);
     const CMat a = u.rows(u.a, 1, l);
     const Lines rows{a.p, a.ld, u.trans == NoTrans};
     each<W>(n, [&]<int L>(Width<L>, idx i) {
       pack_lines<L>(depth, rows.from(i - 1, 0), &x[0][i - 1], leaf, [](auto v) { return v; });
     });
     with_beta(l == 1 ? u.beta : 1, [&](auto put) {
-      f(Slice(x), depth, [put, alpha = u.alpha]<class T>(T c, T sum) { return put(c, alpha * sum); });
+      f(Strip(x), depth, [put, alpha = u.alpha]<class T>(T c, T sum) { return put(c, alpha * sum); });
     });
   }
 }
@@ -60,10 +60,10 @@ class FewSums {
 
   [[gnu::noinline]] static void update(const Update& u, idx n) {
     const bool along = u.trans != NoTrans || (n == 1 && u.a.ld == 1);
-    alignas(64) double copy[12][slice];
+    alignas(64) double copy[12][strip];
     double sum[most][most];
-    for (idx l = 1; l <= u.k; l += slice) {
-      const idx depth = min(u.k - l + 1, slice);
+    for (idx l = 1; l <= u.k; l += strip) {
+      const idx depth = min(u.k - l + 1, strip);
       const CMat a = u.rows(u.a, 1, l);
       if (along) add_all<true>(n, depth, a, sum);
       else if (n <= 3) add_all<false>(n, depth, a, sum);
@@ -89,9 +89,9 @@ class FewSums {
     SINGLY for (idx i = 0; i < n; i += 4) SINGLY for (idx l = 0; l < depth; l += 4) {
       V<4> v[4];
       fetch_across(n - i, depth - l, &a(i + 1, l + 1), a.ld, v);
-      for (int r = 0; r < 4; ++r) store<4>(copy + (i + r) * slice + l, v[r]);
+      for (int r = 0; r < 4; ++r) store<4>(copy + (i + r) * strip + l, v[r]);
     }
-    return {copy, slice};
+    return {copy, strip};
   }
 
   // Along: each row of op(A) lies along a column of x. Else there are only three.
@@ -133,7 +133,7 @@ struct DiagonalTiles {
 
   static void update(const Update& u, idx n) {
     if (n <= FewSums::most && !reproducible()) return FewSums::update(u, n);
-    each_slice(u, n, [&](Slice x, idx depth, auto put) {
+    each_strip(u, n, [&](Strip x, idx depth, auto put) {
       for (idx j = 0; j < n; j += 4) {
         idx i = u.uplo == Upper ? 0 : round_down(j, W);
         // Four vectors go as two and two: one alone has too few sums to hide their latency.
@@ -179,7 +179,7 @@ template <class RowPairs, class LonePairs, class LoneRest>
 struct DiagonalSums {
   static void update(const Update& u, idx n) {
     const bool upper = u.uplo == Upper;
-    each_slice(u, n, [&](Slice x, idx depth, auto put) {
+    each_strip(u, n, [&](Strip x, idx depth, auto put) {
       double squares[leaf];
       for (idx i = 0; i < n; i += 4)
         store<4>(squares + i, pair_sums<LonePairs, LoneRest>(

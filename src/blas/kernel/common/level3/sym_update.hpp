@@ -97,7 +97,7 @@ void update_by_levels(const Update& u, idx n) {
   }
 }
 
-// Where an update of rank k joins the road from the levels to the leaves. A set without levels has one road.
+// Where an update of rank k joins the way from the levels to the leaves. A set without levels has one way.
 enum class From { level1, level2, leaves, order4 };
 
 template <From from, class S = Sym>

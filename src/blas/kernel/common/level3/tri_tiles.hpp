@@ -20,7 +20,7 @@ struct Work {
   double* panel = nullptr;  // the positions so far of the right-hand sides at work, side by side
   idx width = 0;            // it has room for so many of these, at least W
 
-  // Both in one piece of memory, for the widest tiles.
+  // Both in one block of memory, for the widest tiles.
   static constexpr idx size(idx order) { return packed_size(order) + (order + W) * tile_width(true); }
   INLINE static Work in(double* memory, idx order) {
     return memory ? Work{memory, memory + packed_size(order), tile_width(true)} : Work{};
