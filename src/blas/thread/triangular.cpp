@@ -46,8 +46,6 @@ struct Call {
 // Promised in a reproducibility mode: which calls are cut, and where.
 namespace promised {
 
-bool is_small(const Call& c) { return c.m <= 16 && c.n <= 16; }
-
 // Right-hand sides of one thread are a multiple of this.
 idx chunk_unit(int code, const Call& c) {
   return code >= Code::Brak && (c.side == Right || c.m > 512) ? 4 : 1;
@@ -58,14 +56,14 @@ double triangle(const Call& c) { return c.order() * (c.order() + 1) / 256.0; }
 double rectangle(const Call& c, idx chunk) { return c.order() * chunk / 128.0; }
 
 bool product_pays(int code, const Call& c, idx parts) {
-  if (code < Code::Brak) return !is_small(c);
+  if (code < Code::Brak) return true;
   const idx unit = chunk_unit(code, c);
   const double u = triangle(c), v = rectangle(c, c.sides() / parts / unit * unit);
   return c.side == Left ? !((u < 1 && v < 6) || u + v <= 6) : !((u <= 1 && v < 4) || u + v <= 10);
 }
 
 bool solve_pays(int code, const Call& c, idx parts) {
-  if (is_small(c) || parts <= 1) return false;
+  if (parts <= 1) return false;
   const double u = triangle(c);
   switch (code) {
     case Code::Tolv: {
@@ -158,6 +156,7 @@ bool by_halves(const Call& c, idx threads, idx parts) {
 
 void run(const Call& c) {
   constexpr idx least = 8;  // right-hand sides of a part, which take hardly longer than one
+  if (c.m <= 16 && c.n <= 16) return c.alone();  // promised, too
   const idx threads = allowed_threads(), order = c.order(), sides = c.sides();
   if (threads <= 1 || c.alpha == 0) return c.alone();
   if (serv::reproducible()) return promised::run(c, threads);
