@@ -64,7 +64,7 @@ void deal_if_worth(idx parts, idx n, idx width, idx nrhs, DMat b, Solve solve) {
   const double multiplications = double(n) * double(min(width, n) + 8) * double(nrhs),
                least = free || nrhs >= 2 * worth_panels ? 1e5 : 3e5;
   if (multiplications <= least) parts = 1;
-  const idx unit = free && n < 256 ? worth_panels : 1;
+  const idx unit = free && n < 256 ? 3 * worth_panels : 1;  // each part copies the factor
   deal_right_sides(parts, work_of_solve(n, width, nrhs), nrhs, b, solve, unit);
 }
 
