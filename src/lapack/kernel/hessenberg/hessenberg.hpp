@@ -9,9 +9,6 @@ namespace lapack {
 // `scale` tells what was interchanged. Within them it holds D (job S or B), the powers of 2 that make each
 // row about as large as its column. A NaN ends the scaling with -3.
 Info dgebal(char job, idx n, DMat a, idx& ilo, idx& ihi, DArray scale);
-// The same without checks. If the diagonal counts in the sizes of rows and columns, a nearly triangular
-// matrix is not scaled so far that its eigenvectors suffer.
-Info balance(char job, idx n, DMat a, idx& ilo, idx& ihi, DArray scale, bool diagonal_counts);
 // Turns m eigenvectors of the balanced matrix, of side L or R, into those of A.
 Info dgebak(char job, char side, idx n, idx ilo, idx ihi, CArray scale, idx m, DMat v);
 // The work of dgebak and dggbak; `inverse` divides by the factors.
