@@ -139,6 +139,16 @@ TEST(Cholesky, ProgressIsToldAtTheTunedColumns) {
   }
 }
 
+// Of 128 threads 93 have a part. Column 101 is zero.
+TEST(Cholesky, PackedBlocksFollowTheThreadsHoweverManyHaveAPart) {
+  const ProgressLog log(128);
+  const Layout l = packed(3001);
+  Vector a(l.n * (l.n + 1) / 2);
+  for (int j = 0; j < 100; ++j) a[l.place(j, j)] = 1;
+  EXPECT_EQ(factor(l, a), 101);
+  EXPECT_EQ(log.steps, (Steps{24, 48, 72, 96}));
+}
+
 TEST(Cholesky, TheSplitFactorGivesTheMatrixBack) {
   for (const Layout& l : both({banded(1, 3), banded(5, 2), banded(4, 9), banded(30, 0), banded(31, 4)})) {
     const Matrix a = definite(l.n, l.kd);

@@ -36,8 +36,15 @@ idx by_columns(Uplo uplo, idx n, DArray ap) {
 // Left-looking, by panels of nb columns of L. A panel that fails or is stopped is left as it was.
 class Staged {
  public:
-  Staged(Uplo uplo, idx n, DArray ap, idx nb, idx parts)
-      : uplo_(uplo), n_(n), nb_(nb), parts_(parts), ap_(ap), memory_(n * nb + parts * per_part()) {}
+  // Each part has memory of its own, so many threads have fewer parts. Their panels stay those of all
+  // threads, since the host hears of them.
+  Staged(Uplo uplo, idx n, DArray ap, idx nb, idx threads)
+      : uplo_(uplo),
+        n_(n),
+        nb_(nb),
+        parts_(min(min(threads, Helpers::Most), max(1, n / 32))),
+        ap_(ap),
+        memory_(n * nb + parts_ * per_part()) {}
   // False without the memory for the copies.
   explicit operator bool() const { return bool(memory_); }
 
@@ -99,11 +106,11 @@ class Staged {
   const Scratch<double> memory_;
 };
 
-Info factor(idx parts, char uplo, idx n, DArray ap) {
+Info factor(idx threads, char uplo, idx n, DArray ap) {
   if (Info bad = first_wrong("DPPTRF", {letter<Uplo>(uplo, 1), size(n, 2)})) return bad;
-  parts = min(min(parts, Helpers::Most), max(1, n / 32));  // each has memory of its own
   if (n > ilaenv(Crossover, "DPPTRF", ' ', -1))
-    if (const Staged staged(as<Uplo>(uplo), n, ap, ilaenv(BlockSize, "DPPTRF", 'M', n, parts), parts); staged)
+    if (const Staged staged(as<Uplo>(uplo), n, ap, ilaenv(BlockSize, "DPPTRF", 'M', n, threads), threads);
+        staged)
       return staged.factor();
   return by_columns(as<Uplo>(uplo), n, ap);
 }
