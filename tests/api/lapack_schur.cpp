@@ -1,5 +1,7 @@
 // The standard nonsymmetric eigenproblem: balancing, Hessenberg and Schur forms, eigenvectors, reordering,
 // conditions.
+#include <numbers>
+
 #include "support/schur_forms.hpp"
 
 extern "C" {
@@ -409,6 +411,25 @@ TEST(Eigenvalues, SlowRatesOfReactions) {
           EXPECT_NEAR(rates[1], root, 2e-13);
         }
       }
+}
+
+// The eigenvalues of convection with upwind differences are so sensitive that without balancing eight of them
+// come out complex.
+TEST(Eigenvalues, OfUpwindDifferencesAreReal) {
+  const int n = 13;
+  const double flow = 1000;
+  const Matrix a = made_of(n, n, [=](int i, int j) {
+    return i == j ? 2 + flow : i == j + 1 ? -1 - flow : j == i + 1 ? -1 : 0;
+  });
+  for (const char balanc : {'\0', 'B'}) {
+    Values w = Eigen(a, "NN", balanc).w;
+    EXPECT_EQ(w.im, Vector(n + 1));
+    std::sort(w.re.begin(), w.re.begin() + n);
+    for (int k = 1; k <= n; ++k) {
+      const double angle = k * std::numbers::pi / (n + 1);
+      EXPECT_NEAR(w.re[k - 1], 2 + flow - 2 * std::sqrt(1 + flow) * std::cos(angle), 1e-3);
+    }
+  }
 }
 
 TEST(Eigenvectors, AnswerQueriesAndRefuseShortWork) {
