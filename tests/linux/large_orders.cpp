@@ -13,6 +13,7 @@ extern "C" {
 extern void* (*tervam_malloc)(std::size_t);
 extern void (*tervam_free)(void*);
 void dgesdd_(), dgesvd_(), dgesvj_(), dstedc_(), dstevr_(), dsyevd_();
+void jorv_lapack_dsyevd(), jorv_lapack_errchk_dsyevd();
 }
 
 namespace {
@@ -58,6 +59,17 @@ TEST(LargeOrders, AWrongArgumentBehindLworkIsFoundFirst) {
   int iwork = 0, info = 1;
   fortran::call(dsyevd_, 'V', 'L', n, &none, n, &none, &none, most, &iwork, liwork, &info);
   EXPECT_EQ(info, -10);
+}
+
+// Their lengths have 64 bits, so the largest one of 32 bits is a number like any other.
+TEST(LargeOrders, TheInnerNamesRefuseAShortWork) {
+  const std::int64_t n = 40000, lwork = most, liwork = 5 * n + 3;
+  double none = 0;
+  for (void (*const routine)() : {jorv_lapack_dsyevd, jorv_lapack_errchk_dsyevd}) {
+    std::int64_t iwork = 0, info = 1;
+    fortran::call(routine, 'V', 'L', n, &none, n, &none, &none, lwork, &iwork, liwork, &info);
+    EXPECT_EQ(info, -8);
+  }
 }
 
 TEST(LargeOrders, AnEmptyWorkIsNotRead) {

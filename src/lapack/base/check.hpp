@@ -57,9 +57,9 @@ INLINE constexpr Test holds_band(Mat<T> a, std::initializer_list<std::int64_t> o
   for (const std::int64_t k : others) rows += k;
   return {a.ld < rows, position};
 }
-// LWORK is at least `least`, or it is -1, which asks for the best length. A host can tell 2147483647 at most,
-// so that is never wrong: where a routine needs more, it returns minus its need, and the border calls it
-// again with memory of the library. In 32 bits no such area could be had.
+// LWORK is at least `least`, or it is -1, which asks for the best length. A public LWORK can tell 2147483647
+// at most, so that is never wrong: where a routine needs more, it returns minus its need, and the border
+// calls it again with memory of the library. In 32 bits no such area could be had.
 inline constexpr idx most_told = INT32_MAX;
 INLINE constexpr Test enough(idx lwork, double least, int position) {
   Test test{lwork < least && lwork != -1, position};

@@ -53,9 +53,22 @@ consteval Place place_of_work() {
   return work;
 }
 
+// Calls a routine with another work area than the caller's.
+template <class Int, Place work, class F>
+idx with_work(F f, void* const* p, double* area, idx length) {
+  return edge::Of<F>::template call<Int>(
+      [&](auto&&... a) {
+        const auto all = std::tie(a...);
+        std::get<work.parameter>(all) = area;
+        std::get<work.parameter + 1>(all) = length;
+        return f(a...);
+      },
+      p);
+}
+
 // Calls a routine that needs a longer WORK than LWORK can tell, with memory of the library. The first
 // elements can be arguments or results.
-template <class Int, Place work, class F>
+template <Place work, class F>
 [[gnu::noinline]] idx with_own_work(const char* name, F f, void* const* p, idx length) {
   const Scratch<double> own(length);
   if (!own) {
@@ -64,27 +77,25 @@ template <class Int, Place work, class F>
   }
   double* const callers = static_cast<double*>(p[work.pointer]);
   std::copy_n(callers, 64, own.get());
-  const idx info = edge::Of<F>::template call<Int>(
-      [&](auto&&... a) {
-        const auto all = std::tie(a...);
-        std::get<work.parameter>(all) = own.get();
-        std::get<work.parameter + 1>(all) = length;
-        return f(a...);
-      },
-      p);
+  const idx info = with_work<edge::Public, work>(f, p, own.get(), length);
   std::copy_n(own.get(), 64, callers);
   return info;
 }
 
-// Calls a routine and returns its INFO, if it has one. A public WORK(1) tells no length that LWORK cannot.
+// Calls a routine and returns its INFO, if it has one. A public WORK(1) tells no length that LWORK cannot. An
+// inner LWORK can tell every length, so there 2147483647 may be too short, and one less is refused alike.
 template <int handlers, class Int, class F>
 INLINE auto run(const char* name, F f, void* const* p) {
   using S = edge::Of<F>;
   constexpr Place work = place_of_work<S>();
   if constexpr (has_info<F> && work.parameter >= 0) {
+    constexpr bool is_public = std::is_same_v<Int, edge::Public>;
     idx info = S::template call<Int>(f, p);
-    if (needs_more(info)) info = with_own_work<Int, work>(name, f, p, -info);
-    if constexpr (std::is_same_v<Int, edge::Public> && !(handlers & NoLength)) {
+    if (needs_more(info)) {
+      if constexpr (is_public) info = with_own_work<work>(name, f, p, -info);
+      else info = with_work<Int, work>(f, p, static_cast<double*>(p[work.pointer]), most_told - 1);
+    }
+    if constexpr (is_public && !(handlers & NoLength)) {
       // Where nothing is to be done WORK may be empty, or hold a NaN, which would trap if it were compared.
       const auto bits = [](double x) { return std::bit_cast<std::int64_t>(x); };
       double* const best = static_cast<double*>(p[work.pointer]);
@@ -158,9 +169,9 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
 // The outer form of a checker writes INFO and tells whether it found anything.
 template <class F, std::size_t Count>
 INLINE idx check(F checker, void* const (&p)[Count]) {
-  const idx info = edge::Of<F>::template call<idx>(checker, p), wrong = needs_more(info) ? 0 : info;
-  tell<None, idx>(wrong, p);
-  return wrong != 0;
+  const idx info = run<None, idx>(nullptr, checker, p);
+  tell<None, idx>(info, p);
+  return info != 0;
 }
 
 }  // namespace lapack::border
