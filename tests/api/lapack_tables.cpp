@@ -190,8 +190,10 @@ TEST_P(EveryRoutine, NothingIsAnOrderToo) {
   EXPECT_TRUE(reports.empty());
 }
 
-// A query tells the best length of a work area; the least length will do as well.
+// A query tells the best length of a work area; the least length will do as well. A query takes memory only
+// to read which eigenvalues are selected.
 TEST_P(EveryRoutine, WorkAreasOfTheLeastAndOfTheBestLengthSuffice) {
+  const bool selects = std::set<std::string>{"dtrsen", "dtgsen", "dtgsna"}.contains(routine.name);
   for (const int n : {0, 1, 7, 150}) {
     SCOPED_TRACE("order " + std::to_string(n));
     const auto arguments = routine.arguments(n);
@@ -200,7 +202,11 @@ TEST_P(EveryRoutine, WorkAreasOfTheLeastAndOfTheBestLengthSuffice) {
     for (std::size_t i = 2; i <= arguments.size(); ++i)
       if (arguments[i - 1].is_length) query.with(i, -1), asks = true;
     if (!asks) return;
+    requests = 0, first_refused = INT32_MAX;
+    void* (*const usual)(std::size_t) = std::exchange(tervam_malloc, allocate);
     EXPECT_EQ(query(), 0);
+    tervam_malloc = usual;
+    if (!selects) EXPECT_EQ(requests, 0);
     EXPECT_EQ(query.results(), query.untouched());
     for (std::size_t i = 2; i <= arguments.size(); ++i) {
       if (!arguments[i - 1].is_length) continue;

@@ -144,7 +144,9 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
     join_queries(kinds, p);
     void* inside[Count];
     Copy copies[N];
-    Carrier carrier(kinds, p, inside, copies);
+    constexpr Place work = place_of_work<S>();
+    const bool query = work.parameter >= 0 && *static_cast<const edge::Public*>(p[work.pointer + 1]) == -1;
+    Carrier carrier(kinds, p, query, inside, copies);
     const auto attempt = [&]() __attribute__((noinline)) -> idx {
       idx info = 0;
       if constexpr (has_info<F>) info = run<handlers, edge::Public>(name, f, inside);

@@ -5,7 +5,7 @@
 // The Sylvester solver needs no integers, so an IWORK that is only there for its sake gets no copy.
 
 LAPACK(dggev, DGGEV, 17, Errors)
-LAPACK(dggevx, DGGEVX, 29, Errors, UNUSED(27), OUT(28, a[5], a.is(4, "EVB") && a[26] != -1))
+LAPACK(dggevx, DGGEVX, 29, Errors, UNUSED(27), OUT(28, a[5], a.is(4, "EVB")))
 LAPACK(dgegs, DGEGS, 17, Errors)
 
 LAPACK(dggbal, DGGBAL, 12, Errors)

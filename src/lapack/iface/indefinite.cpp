@@ -2,7 +2,7 @@
 #include "lapack/iface/border.hpp"
 #include "lapack_ps/indefinite.hpp"
 
-LAPACK(dsytrf, DSYTRF, 8, Errors | Progress, OUT(5, a[2], a[7] != -1))
+LAPACK(dsytrf, DSYTRF, 8, Errors | Progress, OUT(5, a[2]))
 LAPACK(dsytf2, DSYTF2, 6, Errors, OUT(5, a[2]))
 TRUSTING(dlasyf, DLASYF, 10, Errors, OUT(7, a[2]))
 INTERNAL(xdlasyf, 10)
@@ -14,10 +14,10 @@ INTERNAL(dsyts2, 9)
 INTERNAL(dsytrs2, 10)
 INTERNAL(dsyconv, 8)
 LAPACK(dsytri, DSYTRI, 7, Errors, IN(5, a[2]))
-LAPACK(dsysv, DSYSV, 11, Errors, OUT(6, a[2], a[10] != -1))
+LAPACK(dsysv, DSYSV, 11, Errors, OUT(6, a[2]))
 LAPACK(dsycon, DSYCON, 10, Errors, IN(5, a[2]), WORK(9, a[2]))
 LAPACK(dsyrfs, DSYRFS, 17, Errors, IN(8, a[2]), WORK(16, a[2]))
-LAPACK(dsysvx, DSYSVX, 20, Errors, PIVOTS(9, a[3], a[18] != -1), WORK(19, a[3], a[18] != -1))
+LAPACK(dsysvx, DSYSVX, 20, Errors, PIVOTS(9, a[3]), WORK(19, a[3]))
 LAPACK(dsyequb, DSYEQUB, 9, Errors)
 
 LAPACK(dsptrf, DSPTRF, 5, Errors | Progress, OUT(4, a[2]))

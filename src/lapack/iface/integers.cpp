@@ -27,10 +27,12 @@ void join_queries(std::span<const Integers> kinds, std::span<void*> pointers) {
   }
 }
 
-Carrier::Carrier(std::span<const Integers> kinds, std::span<void* const> callers, void** inside, Copy* copies)
+Carrier::Carrier(std::span<const Integers> kinds, std::span<void* const> callers, bool query, void** inside,
+                 Copy* copies)
     : Watcher{[](Watcher& watcher) { return static_cast<Carrier&>(watcher).fetch_few(); }},
       kinds_(kinds),
       callers_{callers.data()},
+      query_(query),
       inside_(inside),
       copies_(copies) {
   std::ranges::copy(callers, inside);
@@ -44,6 +46,11 @@ Carrier::Carrier(std::span<const Integers> kinds, std::span<void* const> callers
   }
 }
 
+// A query may read an array, but it writes only what a work area returns.
+idx Carrier::size(const Integers& array) const {
+  return query_ && array.role != In ? array.results : array.count(callers_);
+}
+
 void Carrier::fill(const Integers& kind, Copy& copy, idx n) const {
   const Role role = kind.role != Pivots ? kind.role : callers_.is(1, "F") ? In : Out;
   if (role == In || role == InOut) std::copy_n(copy.callers, n, copy.elements);
@@ -54,7 +61,7 @@ void Carrier::fill(const Integers& kind, Copy& copy, idx n) const {
 bool Carrier::fetch_few() {
   for (std::size_t i = 0; i < kinds_.size(); ++i) {
     if (kinds_[i].scalar) continue;
-    const idx n = kinds_[i].count(callers_);
+    const idx n = size(kinds_[i]);
     if (n == absent || n > idx(std::size(copies_[i].own))) return false;
     fill(kinds_[i], copies_[i], n);
   }
@@ -66,7 +73,7 @@ bool Carrier::fetch(const char* name) {
     const Integers& kind = kinds_[i];
     Copy& copy = copies_[i];
     if (kind.scalar) continue;
-    const idx n = kind.count(callers_);
+    const idx n = size(kind);
     if (n > idx(std::size(copy.own)))
       copy.elements = static_cast<idx*>(serv::allocate(std::uint64_t(n) * sizeof(idx), 128));
     if (!copy.elements) {

@@ -110,18 +110,22 @@ struct Copy {
 // as a function apart, which only those with a checker have.
 class Carrier : public Watcher {
  public:
-  // Gives the pointers `inside`, which lead to copies where the caller's lead to integers.
-  Carrier(std::span<const Integers> kinds, std::span<void* const> callers, void** inside, Copy* copies);
+  // Gives the pointers `inside`, which lead to copies where the caller's lead to integers. A query asks for
+  // the length of a work area.
+  Carrier(std::span<const Integers> kinds, std::span<void* const> callers, bool query, void** inside,
+          Copy* copies);
   // False without memory, which the error handler hears in the name of the routine. Then nothing goes back.
   bool fetch(const char* name);
   void hand_back();
 
  private:
   bool fetch_few();
+  idx size(const Integers& array) const;
   void fill(const Integers& kind, Copy& copy, idx n) const;
 
   const std::span<const Integers> kinds_;
   const Arguments callers_;
+  const bool query_;
   void** const inside_;
   Copy* const copies_;
 };

@@ -2,7 +2,7 @@
 #include "lapack/iface/border.hpp"
 
 LAPACK(dgels, DGELS, 11, Errors)
-LAPACK(dgelsy, DGELSY, 13, Errors, INOUT(8, a[2], a[12] != -1), INOUT(10, 1))
+LAPACK(dgelsy, DGELSY, 13, Errors, INOUT(8, a[2]), INOUT(10, 1))
 LAPACK(dgelsx, DGELSX, 12, Errors, INOUT(8, a[2]), INOUT(10, 1))
 LAPACK(dlaic1, DLAIC1, 9, Errors)
 LAPACK(dggqrf, DGGQRF, 12, Errors)

@@ -9,9 +9,8 @@ INTERNAL(dlagtf, 9)
 INTERNAL(dlagts, 10)
 LAPACK(ddisna, DDISNA, 6, Errors)
 
-LAPACK(dstemr, DSTEMR, 21, Errors, NUMBERS(8, 2), OUT(15, 2 * a[3], a.is(1, "V") && a[18] != -1),
-       INOUT(16, 1), IWORK(19))
-LAPACK(dstegr, DSTEGR, 20, Errors, NUMBERS(8, 2), OUT(15, 2 * a[3], a.is(1, "V") && a[17] != -1), IWORK(18))
+LAPACK(dstemr, DSTEMR, 21, Errors, NUMBERS(8, 2), OUT(15, 2 * a[3], a.is(1, "V")), INOUT(16, 1), IWORK(19))
+LAPACK(dstegr, DSTEGR, 20, Errors, NUMBERS(8, 2), OUT(15, 2 * a[3], a.is(1, "V")), IWORK(18))
 LAPACK(dlarrr, DLARRR, 4, Errors)
 TRUSTING(dlarra, DLARRA, 9, Errors, OUT(8, a[1]))
 TRUSTING(dlarre, DLARRE, 25, Errors, NUMBERS(5, 1), OUT(14, a[2]), OUT(19, a[2]), OUT(20, a[2]),

@@ -12,7 +12,7 @@ LAPACK(dgeql2, DGEQL2, 7, Errors)
 LAPACK(dgelq2, DGELQ2, 7, Errors)
 LAPACK(dgerq2, DGERQ2, 7, Errors)
 
-LAPACK(dgeqp3, DGEQP3, 9, Errors, INOUT(5, a[2], a[8] != -1))
+LAPACK(dgeqp3, DGEQP3, 9, Errors, INOUT(5, a[2]))
 LAPACK(dgeqpf, DGEQPF, 8, Errors, INOUT(5, a[2]))
 LAPACK(dlaqp2, DLAQP2, 10, Errors, INOUT(6, a[2]))
 LAPACK(dlaqps, DLAQPS, 14, Errors, INOUT(8, a[2]))

@@ -21,7 +21,7 @@ static Info errchk_dgeev(char jobvl, char jobvr, idx n, DMat a, DArray, DArray, 
 }  // namespace lapack
 
 OFFLOADED(dgeev, DGEEV, 14, None, a[3] >= 2000)
-LAPACK(dgeevx, DGEEVX, 23, Errors, WORK(22, 2 * a[5] - 2, a.is(4, "VB") && a[21] != -1))
+LAPACK(dgeevx, DGEEVX, 23, Errors, WORK(22, 2 * a[5] - 2, a.is(4, "VB")))
 
 LAPACK(dgebal, DGEBAL, 8, Errors)
 LAPACK(dgebak, DGEBAK, 10, Errors)

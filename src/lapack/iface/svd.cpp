@@ -95,7 +95,7 @@ INTERNAL(xdlabrd, 13)
 LAPACK(dgbbrd, DGBBRD, 18, Errors)
 
 OFFLOADED(dgesvd, DGESVD, 14, None, a[3] >= 2000 && a[4] >= 2000)
-LAPACK(dgesdd, DGESDD, 14, Errors, WORK(13, 8 * min(a[2], a[3]), a[12] != -1))
+LAPACK(dgesdd, DGESDD, 14, Errors, WORK(13, 8 * min(a[2], a[3])))
 LAPACK(dgelss, DGELSS, 13, Errors)
 LAPACK(dgelsd, DGELSD, 14, Errors,
        WORK_RETURNS(13, 1, max(1, min(a[1], a[2])) * (3 * levels_of("DGELSD", min(a[1], a[2])) + 11)))

@@ -3,15 +3,13 @@
 
 // The drivers that end with IWORK at `position` and IFAIL. JOBZ and N are the arguments `job` and
 // `order`.
-#define FAILURES(position, job, order, ...)               \
-  WORK(position, 5 * a[order] __VA_OPT__(, __VA_ARGS__)), \
-      OUT(position + 1, a[order], a.is(job, "V") __VA_OPT__(&&__VA_ARGS__))
+#define FAILURES(position, job, order) \
+  WORK(position, 5 * a[order]), OUT(position + 1, a[order], a.is(job, "V"))
 
 LAPACK(dsyev, DSYEV, 9, Errors)
 OFFLOADED(dsyevd, DSYEVD, 11, None, a[3] >= 2000, IWORK(9))
-LAPACK(dsyevx, DSYEVX, 20, Errors, NUMBERS(9, 2), FAILURES(18, 1, 4, a[17] != -1))
-LAPACK(dsyevr, DSYEVR, 21, Errors, NUMBERS(9, 2),
-       OUT(16, 2 * a[4], a.is(1, "V") && !a.is(2, "V") && a[18] != -1), IWORK(19))
+LAPACK(dsyevx, DSYEVX, 20, Errors, NUMBERS(9, 2), FAILURES(18, 1, 4))
+LAPACK(dsyevr, DSYEVR, 21, Errors, NUMBERS(9, 2), OUT(16, 2 * a[4], a.is(1, "V") && !a.is(2, "V")), IWORK(19))
 
 LAPACK(dspev, DSPEV, 9, Errors)
 LAPACK(dspevd, DSPEVD, 12, Errors, IWORK(10))
@@ -24,11 +22,11 @@ LAPACK(dsbevx, DSBEVX, 22, Errors, NUMBERS(12, 2), FAILURES(20, 1, 4))
 LAPACK(dstev, DSTEV, 8, Errors)
 LAPACK(dstevd, DSTEVD, 11, Errors, IWORK(9))
 LAPACK(dstevx, DSTEVX, 18, Errors, NUMBERS(8, 2), FAILURES(16, 1, 3))
-LAPACK(dstevr, DSTEVR, 20, Errors, NUMBERS(8, 2), OUT(15, 2 * a[3], a.is(1, "V") && a[17] != -1), IWORK(18))
+LAPACK(dstevr, DSTEVR, 20, Errors, NUMBERS(8, 2), OUT(15, 2 * a[3], a.is(1, "V")), IWORK(18))
 
 LAPACK(dsygv, DSYGV, 12, Errors)
 LAPACK(dsygvd, DSYGVD, 14, Errors, IWORK(12))
-LAPACK(dsygvx, DSYGVX, 23, Errors, NUMBERS(12, 3), FAILURES(21, 2, 5, a[20] != -1))
+LAPACK(dsygvx, DSYGVX, 23, Errors, NUMBERS(12, 3), FAILURES(21, 2, 5))
 
 LAPACK(dspgv, DSPGV, 11, Errors)
 LAPACK(dspgvd, DSPGVD, 14, Errors, IWORK(12))
