@@ -1,4 +1,4 @@
-// Promised: which products take a team, and the plan of each.
+// Promised in a reproducibility mode: which products take a team, and the plan of each.
 #include "blas/thread/gemm_plan.hpp"
 
 #include "serv/services.hpp"

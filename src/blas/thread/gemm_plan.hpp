@@ -1,4 +1,5 @@
-// How a matrix product is dealt out to a team: what the processor and the shape decide.
+// How a reproducibility mode deals a matrix product out to a team: what the processor and the shape decide.
+// Without a mode gemm.cpp cuts it.
 #pragma once
 
 #include "base/export.hpp"

@@ -1,6 +1,7 @@
-// How a matrix product is cut and its parts are computed, by the plan that the whole call follows. The cuts
-// are promised. A strategy is a few rounds of parts. The threads of a host's own region may run it too, and
-// meet after each round. So each of them goes through as many rounds as the largest part needs.
+// How a reproducibility mode cuts a matrix product and computes its parts, by the plan that the whole call
+// follows. The cuts are promised there. A strategy is a few rounds of parts. The threads of a host's own
+// region may run it too, and meet after each round. So each of them goes through as many rounds as the
+// largest part needs.
 #include <omp.h>
 
 #include <utility>
