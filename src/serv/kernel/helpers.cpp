@@ -35,11 +35,14 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
   TakenProcessors taken;
   Ticks start = 0, worked = 0;
   double own = 0;  // parts that this thread ran
+  // A program may block a signal later, to wait for it. Then a helper that lets it through would get it.
+  platform::Unsignalled calm(call.starts_threads);
 #pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body, seats, looks)
   {
     __builtin_prefetch(body);
     const RunsParts inside;
     const Team self{omp_get_thread_num(), omp_get_num_threads()};
+    if (self.rank == 0) calm.end();
     const SharedLines::Member sharing(slots[self.rank].lines, self.rank);
     if (seats) seats->sit(self);
     if (self.rank == 0) {
