@@ -1,10 +1,12 @@
-// Measures routines of the library against what the processor can do.
+// Measures routines of the library against what the processor can do, or against another build.
+#include <dlfcn.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <optional>
 #include <sstream>
 #include <utility>
@@ -19,15 +21,17 @@ const std::vector<std::string> sets { KERNEL_SETS(SET_NAME) };
 
 [[noreturn]] void usage(int status) {
   std::puts(
-      "bench [--set NAME] [--threads 1,8] [--letters NN,NT|all] [--apart N] [--vs ROUTINE[:SIZE[:LETTERS]]]\n"
-      "      ROUTINE SIZE...\n\n"
+      "bench [--set NAME] [--threads 1,8] [--letters NN,NT|all] [--apart N]\n"
+      "      [--vs ROUTINE[:SIZE[:LETTERS]] | --before LIBRARY] ROUTINE SIZE...\n\n"
       "A size is m[xn[xk]]; what is left out equals the one before. k is also the width of a band.\n"
       "  --apart     puts the columns of all matrices at least so many numbers apart\n"
       "  arithmetic  the rate as a share of multiply-adds on registers alone\n"
       "  memory      as a share of a plain vectorised loop with the same traffic\n"
       "  gain        over the first thread count\n"
       "  --vs        as a share of that routine's rate at the same size, or at its own\n"
-      "  units       the time in calls of that routine: --vs dgemm gives it in matrix products\n");
+      "  units       the time in calls of that routine: --vs dgemm gives it in matrix products\n"
+      "  --before    the time as a multiple of that with another build of the library, for calls in a row\n"
+      "              and for those after a tenth of a second of other work, when threads may have moved\n");
   std::printf("Sets:");
   for (const std::string& set : sets) std::printf(" %s", set.c_str());
   std::printf("\nRoutines:");
@@ -98,8 +102,9 @@ class Timed {
   }
 
   // Of one call, over as many as fill some milliseconds.
-  double seconds(int threads) {
+  double seconds(int threads, double other_work = 0) {
     serv::set_num_threads(threads);
+    for (const double start = now(); now() - start < other_work;) continue;
     for (long& calls = calls_.try_emplace(threads, 1).first->second;; calls *= 4)
       if (const double time = run(calls); time > 0.003) return time / calls;
   }
@@ -177,6 +182,57 @@ void measure(Timed& timed, Timed* other, const std::vector<int>& threads, Isa li
   }
 }
 
+// Two builds in one process would share OpenMP's threads. So this program runs itself for each in turn, as
+// `--before -`, which prints the bare times. LD_PRELOAD puts the other build in place of the usual one. In
+// some processes the system puts two threads on one processor: the average tells how often that happens.
+int compare(const char* routine, const std::string& library, int argc, char** argv) {
+  std::string command;
+  for (int i = 0; i < argc; ++i) command += " '" + std::string(argv[i]) + '\'';
+  struct Row {
+    std::string what;
+    double sums[2][2];  // by build, of calls in a row and after other work
+  };
+  std::vector<Row> rows;
+  constexpr int rounds = 8;
+  for (int run = 0; run < 2 * rounds; ++run) {
+    const bool own = run % 2;
+    const std::string build = "LD_PRELOAD='" + (own ? "" : library) + '\'';
+    std::FILE* const lines = popen((build + command + " --before -").c_str(), "r");
+    char what[80];
+    double times[2];
+    for (std::size_t i = 0; std::fscanf(lines, "%79[^:]: %lf %lf%*c", what, times, times + 1) == 3; ++i) {
+      if (run == 0) rows.push_back({what, {}});
+      for (int t : {0, 1}) rows[i].sums[own][t] += times[t];
+    }
+    if (pclose(lines) != 0) return 1;  // it has said why
+  }
+  std::printf("%-7s %-16s %7s %14s %11s %14s %11s\n", routine, "size", "threads", "microseconds", "before",
+              "after work", "before");
+  for (const auto& [what, sums] : rows) {
+    std::printf("%s", what.c_str());
+    for (int t : {0, 1}) std::printf(" %14.3f %10.2fx", sums[1][t] / rounds * 1e6, sums[1][t] / sums[0][t]);
+    std::puts("");
+  }
+  return 0;
+}
+void print_times(Timed& timed, const std::vector<int>& threads, const char* size) {
+  const char* const library = std::getenv("LD_PRELOAD");
+  Dl_info found;
+  if (library && *library &&
+      (!dladdr(dlsym(RTLD_DEFAULT, "dgemm_"), &found) || std::string(found.dli_fname) != library))
+    refuse("build of the library", library);
+  for (const int t : threads) {
+    std::printf("%-7s %-16s %7d:", timed.problem.letters.c_str(), size, t);
+    for (const double start = now(); now() - start < 0.1;) timed.seconds(t);  // the threads start
+    for (const double other_work : {0., 0.1}) {
+      std::vector<double> times(3);
+      for (double& time : times) time = timed.seconds(t, other_work);
+      std::printf(" %g", median(times));
+    }
+    std::puts("");
+  }
+}
+
 // The system gives more memory than there is, and ends who touches it.
 void limit_memory() {
   const rlim_t all = rlim_t(sysconf(_SC_PHYS_PAGES)) * rlim_t(sysconf(_SC_PAGESIZE));
@@ -188,8 +244,8 @@ void limit_memory() {
 
 int main(int argc, char** argv) try {
   limit_memory();
-  std::map<std::string, std::string> options{
-      {"--set", ""}, {"--threads", "1"}, {"--letters", ""}, {"--apart", "1"}, {"--vs", ""}};
+  std::map<std::string, std::string> options{{"--set", ""},    {"--threads", "1"}, {"--letters", ""},
+                                             {"--apart", "1"}, {"--vs", ""},       {"--before", ""}};
   std::vector<std::string> words;
   for (int i = 1; i < argc; ++i) {
     if (*argv[i] != '-') words.push_back(argv[i]);
@@ -214,6 +270,10 @@ int main(int argc, char** argv) try {
     return 1;
   }
 
+  const std::string& before = options["--before"];
+  if (!before.empty() && before != "-")
+    return compare(words[0].c_str(), std::filesystem::absolute(before), argc, argv);
+
   bool first = true;
   for (const std::string& text : std::vector(words.begin() + 1, words.end())) {
     const Size size = size_of(text);
@@ -223,6 +283,10 @@ int main(int argc, char** argv) try {
                     letters_for(routines().at(versus), other_letters)[0], isa);
     for (const std::string& letters : letters_for(routine, options["--letters"])) {
       Timed timed(routine, size, letters, isa);
+      if (!before.empty()) {
+        print_times(timed, threads, text.c_str());
+        continue;
+      }
       if (std::exchange(first, false))
         std::printf("%-7s %-16s %7s %14s %10s %10s %10s %10s %10s %10s\n", words[0].c_str(), "size",
                     "threads", "microseconds",
