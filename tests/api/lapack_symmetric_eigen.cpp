@@ -112,6 +112,21 @@ TEST(SymmetricEigen, InverseIterationTakesOverFromPoorRepresentations) {
   EXPECT_TRUE(taken_over > 0 && taken_over < 60) << taken_over;
 }
 
+// Vectors of close eigenvalues come from representations that share only some of their digits.
+TEST(SymmetricEigen, NoTwoVectorsOfADistanceMatrixOverlap) {
+  const int n = 27;
+  for (unsigned seed = 1; seed <= 60; ++seed) {
+    const Matrix points = dense::random(n, 2, seed);
+    const auto distance = [&](int i, int j) {
+      return std::hypot(points(i, 0) - points(j, 0), points(i, 1) - points(j, 1));
+    };
+    const Solution x = solve({"syevr"}, dense::made_of(n, n, distance));
+    ASSERT_EQ(x.info, 0);
+    for (const long double overlap : Exact(transposed(x.z) * x.z - dense::identity(n)).entries)
+      EXPECT_LT(std::abs(overlap), 60 * n * dense::epsilon) << seed;
+  }
+}
+
 // From this order on, with the length that it asks for, the driver takes two stages.
 TEST(SymmetricEigen, ALargeMatrixGoesThroughABand) {
   use_threads(1);

@@ -207,7 +207,7 @@ Selection by_number(const Selection& wanted, idx n, CArray d, CArray e) {
 // The largest entry of Z' Z x - x for an x without small entries shows a loss in O(n m) operations. Several
 // can cancel in an entry, so vectors are compared with all others from a fourth of the limit on, and twice.
 bool orthogonalize(idx n, idx m, DMat z, Array<idx> isuppz, DArray work) {
-  const double limit = 200 * eps * n;
+  const double limit = 50 * eps * n;
   const DArray x = work, y = work.from(m + 1);
   idx seed[]{1, 1, 1, 1};
   for (int pass = 0; pass < 2; ++pass) {
