@@ -64,6 +64,9 @@ endif()
 
 # The tests of single units that ask for threads have the label `teams`, and the target of that name builds them.
 add_custom_target(teams)
+if(SANITIZE MATCHES thread)
+  set(SETTING_teams JORV_DEBUG_CPU_TYPE=3)  # the kernel set that is instrumented
+endif()
 
 # Each file in a folder of tests is a program, <folder>_<file>.
 function(add_tests folder library)
@@ -82,7 +85,7 @@ function(add_tests folder library)
       set(LABEL_${name} teams)
       add_dependencies(teams ${name})
     endif()
-    run_test(${name} ${name})
+    run_test(${name} ${name} ${SETTING_${LABEL_${name}}})
     if(name MATCHES "offload")
       target_link_libraries(${name} PRIVATE coprocessor)
     elseif(name MATCHES "^api_lapack_")
