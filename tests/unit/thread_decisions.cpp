@@ -7,6 +7,7 @@
 
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/splitters.hpp"
+#include "lapack/kernel/triangular/triangular.hpp"
 #include "serv/helpers.hpp"
 #include "serv/services.hpp"
 #include "support/processors.hpp"
@@ -46,6 +47,9 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
   };
   const auto syrk = [&](idx n, idx k) { return [=] { dsyrk(Upper, NoTrans, n, k, 1, a, 1, c); }; };
   const auto syr2k = [&](idx n, idx k) { return [=] { dsyr2k(Upper, NoTrans, n, k, 1, a, a, 1, c); }; };
+  const auto tbtrs = [&](idx n, idx kd, idx sides) {
+    return [=] { lapack::dtbtrs('U', 'N', 'U', n, kd, sides, a, c); };
+  };
   constexpr const char* AUTO = "JORV_CBWR=AUTO";
   const struct {
     int code, threads;
@@ -79,6 +83,7 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
       {4, 8, trsm(Left, 100, 4), {}, true, AUTO},     {1, 8, trsm(Right, 3000, 10), {}, true, AUTO},
       {5, 8, trsm(Right, 3000, 10), {8}, true, AUTO}, {0, 8, trmm(Left, 100, 3), {8}, true, AUTO},
       {5, 8, trmm(Right, 40, 12), {}, true, AUTO},
+      {5, 8, tbtrs(700, 64, 100), {8}, true, AUTO},
       {5, 8, trsm(Left, 60, 60), {}}, {5, 8, trsm(Left, 300, 24), {3}}, {5, 8, trsm(Left, 1000, 4), {8}},
       {5, 8, trmm(Right, 3000, 100), {8}},
       {5, 13, syrk(100, 50), {}}, {5, 13, syrk(100, 2000), {13, 13}}, {5, 12, syrk(200, 50), {12}},
@@ -118,6 +123,26 @@ TEST(ThreadDecisions, AReproducibilityModeKeepsTheCutsOffTheAddresses) {
     return std::vector{1};
   });
   EXPECT_EQ(same, std::vector{1});
+}
+
+TEST(ThreadDecisions, SmallSolvesInAReproducibilityModeShowNoCut) {
+  if (!runs_avx2()) GTEST_SKIP();
+  for (const int code : {4, 5}) {
+    const std::vector<int> same = in_child({"JORV_CBWR=AUTO", "KMP_BLOCKTIME=0"}, [&] {
+      const UseCpu use(cpu_of_code(code));
+      constexpr idx n = 150, sides = 100;
+      std::mt19937 random;
+      std::vector<double> a(n * (n + 1) / 2), together(n * sides);
+      for (double& v : a) v = std::uniform_real_distribution(-.1, .1)(random);
+      for (double& v : together) v = std::uniform_real_distribution(-1., 1.)(random);
+      std::vector<double> cut = together;
+      lapack::xdtptrs('U', 'N', 'U', n, sides, {a.data()}, {together.data(), n});
+      serv::set_num_threads_local(8);
+      lapack::dtptrs('U', 'N', 'U', n, sides, {a.data()}, {cut.data(), n});
+      return std::vector{int(cut == together)};
+    });
+    EXPECT_EQ(same, std::vector{1}) << "code " << code;
+  }
 }
 
 // Solves and products with a triangle have the bits of their shares there. Without a mode small ones are cut

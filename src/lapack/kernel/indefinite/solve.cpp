@@ -87,16 +87,18 @@ struct Solution {
 constexpr idx column_by_column = 0;  // in the place of a number of parts
 
 idx parts_that_pay(idx parts, idx n, idx nrhs) {
-  const bool whole = nrhs < 4 || double(n) * double(n) * double(nrhs) < 2.5e5 || whole_in_a_mode(n, nrhs);
+  const bool whole = nrhs < 4 || double(n) * double(n) * double(nrhs) < 2.5e5;
   return whole ? min(parts, 1) : parts;
 }
 
 Info solve(idx parts, const Triangle& a, Array<const idx> ipiv, idx nrhs, DMat b) {
   if (a.n == 0) return 0;
-  deal_if_worth(parts_that_pay(parts, a.n, nrhs), a.n, a.n, nrhs, b, [&](idx own, DMat part) {
+  const auto solve = [&](idx own, DMat part) {
     const Uncrowded roomy(rows_if_small(a.n, nrhs), own, part);
     Solution{a, {a.uplo, a.n, ipiv}, own, part}.solve(parts != column_by_column && own >= worth_panels);
-  });
+  };
+  const idx unit = min(seamless_unit(a.n, nrhs), worth_panels);  // no step has a team of its own
+  deal_if_worth(parts_that_pay(parts, a.n, nrhs), a.n, a.n, nrhs, b, solve, unit);
   return 0;
 }
 

@@ -33,10 +33,11 @@ Info dgetrs(char trans, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) 
     return 0;
   }
   // A small solve goes through all steps in one round. Each part has 5 microseconds of work.
-  const idx parts = whole_in_a_mode(n, nrhs) ? 1 : min(serv::get_max_threads(), idx(multiplications / 1e5));
+  const idx parts = min(serv::get_max_threads(), idx(multiplications / 1e5));
   const auto own = [&](idx nrhs, DMat b) { solve(Worker{.alone = true}, nrhs, b); };
-  const idx unit = nrhs < 8 ? 1 : 8;  // so many take hardly longer than one
-  deal_right_sides(parts, work_of_solve(n, n, nrhs), nrhs, b, own, unit);
+  const idx seamless = seamless_unit(n, nrhs);
+  const idx unit = nrhs < 8 ? seamless : 8;  // so many take hardly longer than one
+  deal_right_sides(parts, work_of_solve(n, n, nrhs), nrhs, b, own, unit, seamless > 1);
   return 0;
 }
 
