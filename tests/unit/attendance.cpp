@@ -2,6 +2,7 @@
 #include "serv/kernel/attendance.hpp"
 
 #include <gtest/gtest.h>
+#include <omp.h>
 
 #include <atomic>
 #include <vector>
@@ -165,27 +166,21 @@ TEST(Attendance, OtherProgramsAreCountedAfterLongWaitsAndUntilTheyEnd) {
   }
 }
 
-TEST(Attendance, HelpersAreLookedForWhereTheyMayHaveSlept) {
-  struct Region {
-    double saving;  // in ms
-    bool rested, slept, looks;
-  };
-  const Region first{7, true, true, true}, after_sleep{7, false, true, true}, never{7, false, true, false};
-  const struct {
-    const char* calls;
-    std::vector<Region> regions;
-  } cases[]{
-      {"large ones", {first, {7, false, false, false}, first, after_sleep}},
-      {"small ones, then a large one",
-       {{1, true, true, false}, {1, false, false, false}, {7, false, false, true}}},
-      {"in each of which threads sleep", {first, after_sleep, after_sleep, after_sleep, never, never, first}},
-  };
-  for (const auto& row : cases) {
-    SCOPED_TRACE(row.calls);
-    Apart apart;
-    for (const auto& [saving, rested, slept, looks] : row.regions)
-      EXPECT_EQ(apart.is_doubtful(8, ms(saving), rested, slept), looks);
+// Two threads of a team may have one processor, and the system leaves them there for long. Another look must
+// wait for a millisecond, so after one there are no seats.
+TEST(Attendance, SmallCallsLookWhereTheirThreadsAre) {
+  if (platform::usable_processors() < 2) GTEST_SKIP();
+  use_threads(2);
+  kmp_set_blocktime(200);  // the usual time, so helpers stay awake between such calls
+  bool looked = false;
+  for (int tries = 0; !looked && tries < 2000; ++tries) {  // not while other programs are busy
+    platform::sleep(2e-3);
+    for (int i = 0; i < 30; ++i) parallel(2, 1e6, [](Team) {});
+    Seats* const seats = Seats::take();
+    looked = !seats;
+    if (seats) seats->leave();
   }
+  EXPECT_TRUE(looked);
 }
 
 // Parts that wait for each other can't be run by fewer threads. Tells how many have met.

@@ -9,8 +9,8 @@
 // When a processor is busy with something else, a helper comes late to it, or stands still in the middle of a
 // part. A call whose own thread then waits for longer than its helpers save would have been done sooner
 // alone. What it lost so is a debt, and until that is paid only calls that can save more have helpers.
-// Without this rule small products take fifty times as long where all processors are busy, and most other
-// calls five times.
+// Where all processors are busy, small products take a hundred times as long without this rule, and larger
+// calls 1.3 times.
 class Debt {
  public:
   Ticks at(Ticks now) const { return max<Ticks>(balance(now), 0) / Patience; }
@@ -46,6 +46,8 @@ class Debt {
 // Whether the helpers of a thread stay awake between its calls. Awake they keep all processors busy for
 // nothing; asleep they come some 0.3 ms later to the next call. So they wait for 3 ms, if such waits have
 // lately saved a tenth of the time they took: a large call each millisecond is worth it, one in five is not.
+// A product of order 300 each millisecond takes 2.5 times as long if they always sleep. If they never do,
+// any program that calls now and then keeps all processors busy.
 class Rest {
  public:
   static constexpr int Wait = 3;  // ms
@@ -60,6 +62,7 @@ class Rest {
   }
   bool begun(Ticks now) const { return now >= begins_; }
   // Small calls wake them when together they could have saved what that takes, unless they go to sleep again.
+  // A product of order 100 each millisecond would take three times as long with helpers that wake up.
   bool worth_ending(Ticks saving, int awake) const {
     return saving > Waking || (awake > 0 && earned_ > Longest);
   }
@@ -78,10 +81,10 @@ class Rest {
 };
 
 // Whether each processor has another program already. Then some thread of a team has always lost its own, and
-// a call of many rounds waits for it in each of them: beside eight busy programs a tall QR, a reduction or an
-// eigenproblem takes 1.6 times as long without this rule. So such calls have no helpers then, unless they
-// save so much that a team's larger share of the processors counts for more. To count the others takes 10
-// microseconds, so it is done only after a region that has waited for long, and while they are there.
+// a call of many rounds waits for it in each of them: beside eight busy programs a tall QR takes 1.3 times as
+// long without this rule. So such calls have no helpers then, unless they save so much that a team's larger
+// share of the processors counts for more. To count the others takes 10 microseconds, so it is done only
+// after a region that has waited for long, and while they are there.
 class Crowd {
  public:
   void region_ended(Ticks worked, Ticks waited) {
@@ -104,7 +107,8 @@ class Crowd {
 // Other programs keep processors busy, and a container may have a quota that the system doesn't tell. A
 // thread more than there are processors costs more than it does: it loses its processor in the middle of a
 // part, and all wait for it. So calls have fewer threads for a while after theirs have got too little.
-// Without this rule a tall QR takes twice as long beside four busy programs, and most calls 1.4 times.
+// Beside four busy programs products of order 100 take twice as long without this rule, and larger calls 1.4
+// times.
 class Processors {
  public:
   // How many threads get one.

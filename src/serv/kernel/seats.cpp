@@ -5,7 +5,6 @@
 namespace {
 
 constinit Seats seats;
-constexpr Ticks Crowded = 10 * Millisecond;  // so long nobody looks again
 
 std::int32_t first_filters() {
   static const std::int32_t filters = platform::count_filters();
@@ -18,9 +17,11 @@ void Seats::allow() { first_filters(); }
 void Seats::forget() { seats.taken_ = false; }
 
 Seats* Seats::take() {
-  const Ticks since = ticks() - seats.crowded_;
-  if (first_filters() < 0 || (since >= 0 && since < Crowded)) return nullptr;
+  constexpr Ticks Often = Millisecond;  // a look takes some microseconds
+  const Ticks now = ticks(), since = now - seats.looked_;
+  if (first_filters() < 0 || (since >= 0 && since < Often)) return nullptr;
   if (seats.taken_.exchange(true, std::memory_order_acquire)) return nullptr;
+  seats.looked_ = now;
   for (Seat& seat : seats.seats_) seat.processor.store(-1, std::memory_order_relaxed);
   seats.enter(0);  // a helper may take its processor away before it comes
   return &seats;
@@ -78,7 +79,5 @@ bool Seats::move_apart(idx threads, idx also) {
   if (runnable > 0 && others < 0) return true;  // some have woken up meanwhile: look again
   // Where other programs leave too few processors, those that look free are theirs. A thread that has to
   // share one is better off with its own team, which will be done soon.
-  if (others + threads <= platform::usable_processors()) return platform::place_apart(places, count);
-  crowded_ = ticks();
-  return false;
+  return others + threads <= platform::usable_processors() && platform::place_apart(places, count);
 }
