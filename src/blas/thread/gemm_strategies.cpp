@@ -232,7 +232,7 @@ void run_strategy(const Product& product, GemmDescriptor& desc, const dgemm_prot
   const Strategy* strategy = strategies;
   while (strategy->name != plan.strategy) ++strategy;
   const idx count = plan.parts;
-  Helpers::gather(count, work(product.m, product.n, product.k) / 2, [&](Helpers& helpers) {
+  Helpers::gather(count, multiplications(product.m, product.n, product.k), [&](Helpers& helpers) {
     if (!strategy->once && product.beta != 1) helpers.each(count, [&](Team part) { product.scale_c(part); });
     strategy->rounds({product, desc, plan}, helpers);
   });

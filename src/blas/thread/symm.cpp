@@ -51,18 +51,14 @@ void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, dou
   if (can_offload && min(m, n) >= 2048 && offload_dsymm(side, uplo, m, n, alpha, a, b, beta, c)) return;
   const idx order = side == Left ? m : n, free = side == Left ? n : m;
   const SymmetricProduct product{side, uplo, order, alpha, a, b};
-  const double all = work(order, order, free);
-  const idx threads = min(allowed_threads(), Helpers::Most);
-  const bool promised = serv::reproducible();
-  const idx parts = !promised            ? parts_that_pay(threads, time_of(order, free, order))
-                    : m <= 16 && n <= 16 ? 1
-                                         : threads;
+  const double all = multiplications(order, free, order);
+  const idx parts = m <= 16 && n <= 16 ? 1 : min(threads_for(all), Helpers::Most);
   // Few free lines would not pay for a pass over all of A in each part: it takes a band of A instead.
   const bool in_bands = free / parts < 320 && order > free, by_rows = (side == Left) == in_bands;
   const idx lines = in_bands ? order : free;
+  const bool promised = serv::reproducible();
   const auto lines_of = [=](Team part) { return promised ? share(lines, part) : deal(lines, part, 4); };
-  const idx most = lines_of({parts - 1, parts}).n;
-  parallel(parts, all * double(lines - most) / double(lines), [&](Team part) {
+  parallel(parts, all, [&](Team part) {
     const Span own = lines_of(part);
     if (own.n == 0) return;
     const Span mixed = in_bands ? own : Span{0, order}, others = in_bands ? Span{0, free} : own;
