@@ -168,10 +168,10 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
   }
 }
 
-// The outer form of a checker writes INFO and tells whether it found anything.
+// The outer form of a checker writes INFO alone and tells whether it found anything.
 template <class F, std::size_t Count>
 INLINE idx check(F checker, void* const (&p)[Count]) {
-  const idx info = run<None, idx>(nullptr, checker, p);
+  const idx info = run<NoLength, idx>(nullptr, checker, p);
   tell<None, idx>(info, p);
   return info != 0;
 }
