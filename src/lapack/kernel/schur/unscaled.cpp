@@ -55,8 +55,10 @@ Unscaled::Unscaled(bool vectors, Pencil before, Pencil balanced, Balancing balan
     harm_ = Harm::None;  // there is nothing to spoil beside a zero matrix or a NaN
     return;
   }
-  // An error of the balanced pencil grows by 1 / l, and its vector may shrink by r.
-  double growth = norm(n, balanced.a) / (least * a_norm);
+  // An error of the balanced pencil grows by 1 / l, and its vector may shrink by r. Without vectors the
+  // errors outside the active block do no harm: the other eigenvalues stand on the diagonal.
+  const double size = way_back ? norm(ihi - ilo + 1, balanced.a.from(ilo, ilo)) : norm(n, balanced.a);
+  double growth = size / (least * a_norm);
   if (pencil) growth = max(growth, norm(n, balanced.b) / (least * b_norm));
   harm_ = harm_of(growth, vectors);
 }
