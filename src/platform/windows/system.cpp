@@ -45,8 +45,7 @@ void wake_all(const std::atomic<std::int32_t>&) {
 
 Uncancelled::Uncancelled() = default;  // there is no such thing here
 Uncancelled::~Uncancelled() = default;
-Unsignalled::Unsignalled(bool) {}
-void Unsignalled::end() {}
+void keep_signals_out() {}
 
 // A lock of all zeros is a free one.
 static_assert(sizeof(Mutex) >= sizeof(SRWLOCK));

@@ -108,11 +108,9 @@ RunsParts::~RunsParts() { Helpers::runs_part = before_; }
 
 Call::Call(idx parts, double work, Rounds rounds) {
   threads = with_helpers(parts, work, rounds);
-  const idx kept = 1 + Kept::own();
-  if (threads <= kept) return;
-  starts_threads = platform::Openmp::may_start_threads();
-  if (starts_threads) Seats::allow();
-  else threads = kept;
+  if (threads <= 1 + Kept::own()) return;
+  if (platform::Openmp::may_start_threads()) Seats::allow();
+  else threads = 1 + Kept::own();
 }
 
 idx Call::with_helpers(idx parts, double work, Rounds rounds) {

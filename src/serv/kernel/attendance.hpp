@@ -23,7 +23,6 @@ class Call {
   Call(idx parts, double work, Rounds rounds);
   ~Call();
   idx threads = 1;
-  bool starts_threads = false;  // some of them perhaps only in the region
 
   // For so many milliseconds its helpers wait for another region: each calls stay_awake(awake) in this one.
   int awake = 0;

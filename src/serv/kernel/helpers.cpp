@@ -32,14 +32,13 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
   Seats* const seats = call.places_helpers ? Seats::take() : nullptr;
   Ticks start = 0, worked = 0;
   double own = 0;  // parts that this thread ran
-  // A program may block a signal later, to wait for it. Then a helper that lets it through would get it.
-  platform::Unsignalled calm(call.starts_threads);
 #pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body, seats)
   {
     __builtin_prefetch(body);
     const RunsParts inside;
     const Team self{omp_get_thread_num(), omp_get_num_threads()};
-    if (self.rank == 0) calm.end();
+    // A program may block a signal later, to wait for it. Then a helper that lets it through would get it.
+    if (self.rank > 0) platform::keep_signals_out();
     const SharedLines::Member sharing(slots[self.rank].lines, self.rank);
     if (seats) seats->sit(self);
     if (self.rank == 0) {
