@@ -167,14 +167,14 @@ TEST(Attendance, OtherProgramsAreCountedAfterLongWaitsAndUntilTheyEnd) {
 }
 
 // Two threads of a team may have one processor, and the system leaves them there for long. Another look must
-// wait for a millisecond, so after one there are no seats.
+// wait for five milliseconds, so after one there are no seats.
 TEST(Attendance, SmallCallsLookWhereTheirThreadsAre) {
   if (platform::usable_processors() < 2) GTEST_SKIP();
   use_threads(2);
   kmp_set_blocktime(200);  // the usual time, so helpers stay awake between such calls
   bool looked = false;
   for (int tries = 0; !looked && tries < 2000; ++tries) {  // not while other programs are busy
-    platform::sleep(2e-3);
+    platform::sleep(6e-3);
     for (int i = 0; i < 30; ++i) parallel(2, 1e6, [](Team) {});
     Seats* const seats = Seats::take();
     looked = !seats;

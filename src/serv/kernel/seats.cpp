@@ -17,7 +17,7 @@ void Seats::allow() { first_filters(); }
 void Seats::forget() { seats.taken_ = false; }
 
 Seats* Seats::take() {
-  constexpr Ticks Often = Millisecond;  // a look takes some microseconds
+  constexpr Ticks Often = 5 * Millisecond;  // a look takes some microseconds
   const Ticks now = ticks(), since = now - seats.looked_;
   if (first_filters() < 0 || (since >= 0 && since < Often)) return nullptr;
   if (seats.taken_.exchange(true, std::memory_order_acquire)) return nullptr;
