@@ -26,7 +26,7 @@ double optimality(const Matrix& a, const Matrix& x, const Matrix& b) {
 }
 
 TEST(Trapezoids, AreATriangleTimesZ) {
-  for (const auto [m, n] : {std::pair{1, 4}, {5, 5}, {33, 34}, {100, 150}, {3, 70000}}) {
+  for (const auto [m, n] : {std::pair{1, 4}, {5, 5}, {33, 34}, {100, 150}, {40, 200}, {4, 110000}}) {
     SCOPED_TRACE(testing::Message() << m << " x " << n);
     const Matrix a = band(random(m, n), 0, n);
     Matrix blocked = a, plain = a, tau(m, 1), plain_tau(m, 1), work(n, 1);
@@ -44,6 +44,10 @@ TEST(Trapezoids, AreATriangleTimesZ) {
       for (const Matrix& got : {right, transposed(left), singly})
         EXPECT_LT(ratio(got - wanted, n * norm(a)), 30);
     }
+    Matrix some = transposed(a), singly = some;  // by the first reflectors, whose tails lie further apart
+    with_work(dormrz_, 'L', 'T', n, m, (m + 1) / 2, n - m, blocked, m, tau, some, n);
+    call(dormr3_, 'L', 'T', n, m, (m + 1) / 2, n - m, blocked, m, tau, singly, n, work, &info);
+    EXPECT_LT(ratio(some - singly, n * norm(a)), 30);
   }
 }
 
