@@ -294,7 +294,8 @@ TEST(GemmInner, WholeProductsAndScalings) {
     else call(set, name, &one, &one, &zero, &c, &one);
     return c;
   };
-  for (const std::string& set : runnable(all_sets)) EXPECT_EQ(scaled(set, "dgemm_mscale_brc"), 0) << set;
+  for (const std::string& set : runnable({"def", "cnr_def", "tolv", "brak"}))
+    EXPECT_EQ(scaled(set, "dgemm_mscale_brc"), 0) << set;
   for (const std::string& set : baseline) EXPECT_EQ(scaled(set, "dgemm_scalm"), 0) << set;
   for (const std::string& set : runnable({"tolv"})) {
     EXPECT_EQ(scaled(set, "dgemm_zerom"), 0);
@@ -330,11 +331,12 @@ TEST(GemmInner, WorkBlocksHoldTheirAreasOnPages) {
 // One of each family.
 TEST(GemmInner, ReservedNamesDoNothing) {
   const std::pair<Names, Names> families[]{
-      {{"def", "cnr_def", "tolv"}, {"dgemm_get_bufs", "xzgemm_par", "cherk_pst"}},
-      {{"tolv", "brak", "brak3", "avx", "avx2", "avx512_orq"}, {"xdgemm0_1_brc"}},
+      {{"def", "cnr_def", "tolv"},
+       {"dgemm_get_bufs", "xzgemm_par", "cherk_pst", "dsyrk_4k", "xdtrmv_in_thread"}},
+      {{"tolv", "brak", "brak3", "avx", "avx2", "avx512_orq"}, {"xdgemm0_1_brc", "dgemm_blk_info_0_brc"}},
       {{"brak", "brak3"}, {"dgemm_getbufs"}},
       {{"brak3"}, {"sgemm_kernel_0_b0", "xcgemm_abcopied_ovk"}},
-      {{"brak3", "avx", "avx2", "avx512_orq"}, {"dgemm_copyan_ovk", "zgemm_copybc_ovk"}}};
+      {{"brak3", "avx", "avx2", "avx512_orq"}, {"dgemm_mscale_brc", "dgemm_copyan_ovk", "zgemm_copybc_ovk"}}};
   for (const auto& [sets, names] : families)
     for (const std::string& set : runnable(sets))
       for (const std::string& name : names) {

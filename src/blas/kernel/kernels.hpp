@@ -1,6 +1,7 @@
 // What a kernel set offers: four tables of functions, one line a kernel. A line gives the name, the
 // number of arguments at the by-address border, the result and the C++ parameters. A name that begins
-// with x sits under a threaded driver of the same operation.
+// with x sits under a threaded driver of the same operation. Only drivers call the DRIVEN ones, and some sets
+// do not export them.
 #pragma once
 
 #include "base/views.hpp"
@@ -23,7 +24,8 @@
   K(xdsdot, 5, double, idx n, Vec<const float> x, Vec<const float> y)              \
   K(xdrot, 7, void, idx n, DVec x, DVec y, double c, double s)
 
-#define LEVEL2_KERNELS(K)                                                                               \
+#define LEVEL2_KERNELS(K) LEVEL2_ROUTINES(K) LEVEL2_DRIVEN(K)
+#define LEVEL2_ROUTINES(K)                                                                              \
   K(xdgemv, 11, void, Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y)        \
   K(dgbmv, 13, void, Op trans, idx m, idx n, idx kl, idx ku, double alpha, CMat a, CVec x, double beta, \
     DVec y)                                                                                             \
@@ -40,27 +42,30 @@
   K(xdsyr, 7, void, Uplo uplo, idx n, double alpha, CVec x, DMat a)                                     \
   K(xdsyr2, 9, void, Uplo uplo, idx n, double alpha, CVec x, CVec y, DMat a)                            \
   K(dspr, 6, void, Uplo uplo, idx n, double alpha, CVec x, double* ap)                                  \
-  K(dspr2, 8, void, Uplo uplo, idx n, double alpha, CVec x, CVec y, double* ap)                         \
-  /* One thread's part of a triangle: k entries of x := op(A) x, k columns of a rank update. */         \
-  K(xdtrmv_in_thread, 10, void, Uplo uplo, Op trans, Diag diag, idx len, CMat a, DVec x, idx k,         \
-    const double* w)                                                                                    \
-  K(xdsyr_in_thread, 8, void, Uplo uplo, idx k, double alpha, CVec x, DMat a, idx extra)                \
+  K(dspr2, 8, void, Uplo uplo, idx n, double alpha, CVec x, CVec y, double* ap)
+// One thread's part of a triangle: k entries of x := op(A) x, k columns of a rank update.
+#define LEVEL2_DRIVEN(K)                                                                        \
+  K(xdtrmv_in_thread, 10, void, Uplo uplo, Op trans, Diag diag, idx len, CMat a, DVec x, idx k, \
+    const double* w)                                                                            \
+  K(xdsyr_in_thread, 8, void, Uplo uplo, idx k, double alpha, CVec x, DMat a, idx extra)        \
   K(xdsyr2_in_thread, 10, void, Uplo uplo, idx k, double alpha, CVec x, CVec y, DMat a, idx extra)
 
 #define GEMM_ARGUMENTS Op ta, Op tb, idx m, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c
-#define GEMM_KERNELS(K)                                                                                     \
+#define GEMM_KERNELS(K) GEMM_ROUTINES(K) GEMM_DRIVEN(K)
+#define GEMM_ROUTINES(K)                                                                                    \
   K(xdgemm, 13, void, GEMM_ARGUMENTS)                                                                       \
   /* Variants for two older processor classes; hi_thr is the one for 16 threads and more. */                \
   K(xdgemm_bdz, 13, void, GEMM_ARGUMENTS)                                                                   \
   K(xdgemm_hi_thr_bdz, 13, void, GEMM_ARGUMENTS)                                                            \
-  K(xdgemm0_brc, 13, void, GEMM_ARGUMENTS)                                                                  \
-  K(xdgemm1_1_brc, 13, void, GEMM_ARGUMENTS)                                                                \
   K(dgemm_mscale, 5, void, idx m, idx n, double beta, DMat c)                                               \
   K(dgemm_blk_info_bdz, 9, void, idx m, idx n, idx k, idx& mb, idx& nb, idx& kb, idx& mr, idx& nr, idx& kr) \
   K(dgemm_blk_info_hi_thr_bdz, 9, void, idx m, idx n, idx k, idx& mb, idx& nb, idx& kb, idx& mr, idx& nr,   \
-    idx& kr)                                                                                                \
-  K(dgemm_blk_info_0_brc, 9, void, idx m, idx n, idx k, idx& mb, idx& nb, idx& kb, idx& mr, idx& nr,        \
-    idx& kr)                                                                                                \
+    idx& kr)
+#define GEMM_DRIVEN(K)                                                                               \
+  K(xdgemm0_brc, 13, void, GEMM_ARGUMENTS)                                                           \
+  K(xdgemm1_1_brc, 13, void, GEMM_ARGUMENTS)                                                         \
+  K(dgemm_blk_info_0_brc, 9, void, idx m, idx n, idx k, idx& mb, idx& nb, idx& kb, idx& mr, idx& nr, \
+    idx& kr)                                                                                         \
   K(dgemm_blk_info_1_brc, 9, void, idx m, idx n, idx k, idx& mb, idx& nb, idx& kb, idx& mr, idx& nr, idx& kr)
 
 // The blocked product by its descriptor. Some arguments are by value at the by-address border too, so
@@ -73,14 +78,16 @@
   K(dgemm_get_bufs_size, 6, int, int code, int mode, idx m, idx n, idx k, GemmDescriptor& desc) \
   K(xdgemm_par, 15, int, GEMM_ARGUMENTS, int version, GemmDescriptor& desc)
 
-#define LEVEL3_KERNELS(K)                                                                                    \
+#define LEVEL3_KERNELS(K) LEVEL3_ROUTINES(K) LEVEL3_DRIVEN(K)
+#define LEVEL3_ROUTINES(K)                                                                                   \
   K(xdsymm, 12, void, Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, double beta, DMat c) \
   K(xdsyrk, 10, void, Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c)          \
-  K(dsyrk_pst, 10, void, Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c)       \
-  K(dsyrk_4k, 10, void, Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c)        \
   K(xdsyr2k, 12, void, Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, double beta, DMat c) \
   K(xdtrmm, 11, void, Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a, DMat b) \
   K(xdtrsm, 11, void, Side side, Uplo uplo, Op trans, Diag diag, idx m, idx n, double alpha, CMat a, DMat b)
+#define LEVEL3_DRIVEN(K)                                                                               \
+  K(dsyrk_pst, 10, void, Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c) \
+  K(dsyrk_4k, 10, void, Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta, DMat c)
 
 namespace blas {
 

@@ -53,6 +53,6 @@ struct GemmFacts {
 };
 
 using Lent = LentProduct<GemmFacts>;
-struct Product : Lent, OwnProduct<Lent> {};
+struct Product : Lent, BdzProduct, NoBrcProduct {};
 
 }  // namespace

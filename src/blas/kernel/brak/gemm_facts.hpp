@@ -67,6 +67,6 @@ struct OvkFacts : GemmFacts {
 };
 
 using Lent = LentProduct<GemmFacts, OvkFacts>;
-struct Product : Lent, OwnProduct<Lent> {};
+struct Product : Lent, BdzProduct, NoBrcProduct {};
 
 }  // namespace

@@ -41,6 +41,6 @@ struct GemmFacts {
 };
 
 using Lent = LentProduct<GemmFacts, GemmFacts>;
-struct Product : Lent, OwnProduct<Lent> {};
+struct Product : Lent, BdzProduct, NoBrcProduct {};
 
 }  // namespace

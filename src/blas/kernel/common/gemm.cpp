@@ -12,7 +12,7 @@ constinit const blas::Gemm blas::SET::gemm {
 };
 
 #define NAMED(name, count, ...) NAME(name, count, Product::name)
-GEMM_KERNELS(NAMED)
+GEMM_ROUTINES(NAMED)
 NAME(dgemm_pst, 13, with_arguments<Product::dgemm_pst>)
 DESCRIPTOR_NAMES(SYMBOL, Product)
 #define GEMM

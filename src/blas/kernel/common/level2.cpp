@@ -14,6 +14,6 @@ constinit const blas::Level2 blas::SET::level2 {
 };
 
 #define NAMED(name, count, ...) NAME(name, count, ::name)
-LEVEL2_KERNELS(NAMED)
+LEVEL2_ROUTINES(NAMED)
 #define LEVEL2
 #include "names.inc"

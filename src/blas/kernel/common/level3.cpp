@@ -12,6 +12,6 @@ constinit const blas::Level3 blas::SET::level3 {
 };
 
 #define NAMED(name, count, ...) NAME(name, count, ::name)
-LEVEL3_KERNELS(NAMED)
+LEVEL3_ROUTINES(NAMED)
 #define LEVEL3
 #include "names.inc"

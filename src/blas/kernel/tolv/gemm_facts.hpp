@@ -8,7 +8,7 @@
 
 namespace {
 
-struct TolvProduct {
+struct Product : BdzProduct, NoBrcProduct, NoDescriptor {
   static constexpr auto dgemm_mscale = &::dgemm_mscale;
 
   // Not inlined: small products would pay for its registers and its stack.
@@ -25,6 +25,5 @@ struct TolvProduct {
   }
   static constexpr auto xdgemm = with_arguments<xdgemm_call>;
 };
-struct Product : TolvProduct, OwnProduct<TolvProduct>, NoDescriptor {};
 
 }  // namespace
