@@ -22,17 +22,18 @@ struct Half {
   bool has(idx column) const { return column >= first_column && column < first_column + columns; }
   idx end() const { return offset + rows * columns; }
 };
-std::array<Half, 2> halves(idx n, idx n1, const idx* count) {
-  const Half upper{1, n1, 1, count[0] + count[1], 0};
-  return {upper, {n1 + 1, n - n1, count[0] + 1, count[1] + count[2], upper.end()}};
+// From k and the first two counts, since a COLTYP of N elements need not hold more.
+std::array<Half, 2> halves(idx n, idx n1, idx k, const idx* count) {
+  const Half upper{1, n1, 1, n1 > 0 ? count[0] + count[1] : 0, 0};
+  return {upper, {n1 + 1, n - n1, count[0] + 1, k - count[0], upper.end()}};
 }
 
 void copy(idx m, idx n, CMat a, DMat b, idx parts) { (parts > 1 ? dlacpy : xdlacpy)('A', m, n, a, b); }
 
 // Column indx(j) of Q goes to place j of q2. The deflated ones follow the two blocks and then return to Q.
 void pack(idx n, idx n1, const idx* count, DMat q, Array<const idx> indx, DArray q2, idx parts) {
-  const auto blocks = halves(n, n1, count);
   const idx k = n - count[3];
+  const auto blocks = halves(n, n1, k, count);
   const DMat deflated{q2.p + blocks[1].end(), n};
   parallel(parts_for_roots(n / 2, parts), work_of_entry * double(n) * double(n), [&](Team team) {
     for (idx j = 1 + team.rank; j <= n; j += team.size) {
@@ -107,7 +108,7 @@ Info solve_and_multiply(idx k, idx n, idx n1, DArray d, DMat q, double rho, CArr
     }
   }
   // The lower rows first: the upper block has at most n1 columns, so its factor is still there afterwards.
-  const auto blocks = halves(n, n1, count);
+  const auto blocks = halves(n, n1, k, count);
   for (const Half& h : {blocks[1], blocks[0]}) {
     const DMat factor{s.p, max(1, h.columns)}, result = q.from(h.first_row, 1);
     const CMat block{q2.p + h.offset, max(1, h.rows)};
@@ -129,7 +130,7 @@ Info merge(idx n, DArray d, DMat q, Array<idx> indxq, double& rho, idx cut, DArr
   const auto count = deflate_and_pack(n, cut, d, q, indxq, rho, z, poles, w, q2, iwork, indxc,
                                       iwork.from(3 * n + 1), iwork.from(2 * n + 1), parts);
   const idx k = n - count[3];
-  const DArray s = q2.from(1 + halves(n, cut, count.data())[1].end());
+  const DArray s = q2.from(1 + halves(n, cut, k, count.data())[1].end());
   if (Info failed = solve_and_multiply(k, n, cut, d, q, rho, poles, q2, indxc, count.data(), w, s, parts))
     return failed;
   order_merged(n, k, d, indxq);
