@@ -191,7 +191,7 @@ TEST_P(EveryRoutine, NothingIsAnOrderToo) {
 }
 
 // A query tells the best length of a work area; the least length will do as well. A query takes memory only
-// to read which eigenvalues are selected.
+// to read which eigenvalues are selected. Others need no array and no scalar that is not a size.
 TEST_P(EveryRoutine, WorkAreasOfTheLeastAndOfTheBestLengthSuffice) {
   const bool selects = std::set<std::string>{"dtrsen", "dtgsen", "dtgsna"}.contains(routine.name);
   for (const int n : {0, 1, 7, 150}) {
@@ -199,8 +199,14 @@ TEST_P(EveryRoutine, WorkAreasOfTheLeastAndOfTheBestLengthSuffice) {
     const auto arguments = routine.arguments(n);
     auto query = routine.call(n), best = routine.call(n), least = routine.call(n);
     bool asks = false;
-    for (std::size_t i = 2; i <= arguments.size(); ++i)
-      if (arguments[i - 1].is_length) query.with(i, -1), asks = true;
+    for (std::size_t i = 2; i <= arguments.size(); ++i) {
+      const Argument& a = arguments[i - 1];
+      const bool is_result = a.kind == Argument::Integer && !a.wrong && a.value == 0;
+      const bool is_data = is_result || a.kind == Argument::Real || a.kind == Argument::Doubles ||
+                           a.kind == Argument::Integers;
+      if (a.is_length) query.with(i, -1), asks = true;
+      else if (is_data && !selects && n > 0) query.without(i);
+    }
     if (!asks) return;
     requests = 0, first_refused = INT32_MAX;
     void* (*const usual)(std::size_t) = std::exchange(tervam_malloc, allocate);

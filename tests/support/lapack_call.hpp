@@ -25,6 +25,7 @@ struct Argument {
   enum Result { Fixed, UpToSign, Free } result = Fixed;
   bool in_turn = true;
   int reported = 0;
+  bool missing = false;
 
   // An array with other contents than the usual ones; rows and columns count from 0.
   Argument filled(std::function<double(long row, long column)> with) const {
@@ -100,12 +101,19 @@ class Call {
     return *this;
   }
 
+  // Gives null for argument i.
+  Call& without(std::size_t i) {
+    arguments_[i - 1].missing = true;
+    return *this;
+  }
+
   // Returns INFO, or 0 where there is none.
   int operator()() {
     fill();
     void* p[32]{};
     for (std::size_t i = 0; i < arguments_.size(); ++i)
-      p[i] = doubles_[i].empty() ? static_cast<void*>(integers_[i].data()) : doubles_[i].data();
+      if (!arguments_[i].missing)
+        p[i] = doubles_[i].empty() ? static_cast<void*>(integers_[i].data()) : doubles_[i].data();
     const auto run = [&]<class R, std::size_t... I>(R, std::index_sequence<I...>) {
       // Who takes fewer arguments does not see the rest.
       return reinterpret_cast<R (*)(std::decay_t<decltype(p[I])>...)>(routine_)(p[I]...);

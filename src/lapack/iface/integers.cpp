@@ -42,7 +42,7 @@ Carrier::Carrier(std::span<const Integers> kinds, std::span<void* const> callers
     inside[kind.position - 1] = copy.elements = copy.own;
     copy.results = kind.results;
     std::fill_n(copy.own, kind.results, unwritten);
-    if (kind.scalar) fill(kind, copy, kind.count(callers_));
+    if (kind.scalar && copy.callers) fill(kind, copy, kind.count(callers_));
   }
 }
 
