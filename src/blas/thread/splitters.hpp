@@ -14,9 +14,15 @@ void drot_omp(idx parts, idx n, DVec x, DVec y, double c, double s);
 
 void dgemv_omp(idx parts, Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y);
 void dsymv_omp(idx parts, Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y);
+void dger_omp(idx parts, idx m, idx n, double alpha, CVec x, CVec y, DMat a);
 void dsyr_omp(idx parts, Uplo uplo, idx n, double alpha, CVec x, DMat a);
 void dsyr2_omp(idx parts, Uplo uplo, idx n, double alpha, CVec x, CVec y, DMat a);
 void dtrmv_omp(idx parts, Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x);
+
+// Threads share the columns as they do in dger and dsyr, so each finds in its cache what it has changed
+// there.
+void dgemv_by_terms(idx parts, Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y);
+void dsymv_by_terms(idx parts, Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y);
 
 // A product with so few results of so many terms that the terms are dealt out instead.
 inline bool few_long_sums(idx results, idx terms) { return results <= 100 && terms >= 10000; }
