@@ -31,7 +31,7 @@ idx ssse3_parts(const Limits& limits, idx n, idx parts) {
 
 idx parts_for_long(const Limits& limits, idx n, idx incx, idx incy) {
   const int code = serv::cpu_detect();
-  const idx parts = threads_for(multiplications(n, 2));
+  const idx parts = threads_for(multiplications(n, at_once(incx) + at_once(incy)));
   if (parts <= 1 || incx == 0 || incy == 0) return 1;
   if (code == Code::Brak ? n <= limits.one_ssse3 : code < Code::Brak3 || !serv::arvon_cpu()) return 1;
   if (!serv::get_dynamic()) return parts;

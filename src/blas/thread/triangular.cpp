@@ -24,7 +24,7 @@ struct Call {
 
   idx order() const { return side == Left ? m : n; }
   idx sides() const { return side == Left ? n : m; }  // right-hand sides
-  double multiplications() const { return blas::multiplications(order(), sides(), order() / 2); }
+  double multiplications() const { return blas::multiplications(order(), sides(), (order() + 1) / 2); }
 
   void on(DMat x) const { (solves ? xdtrsm.call : xdtrmm.call)(side, uplo, op, diag, m, n, alpha, a, x); }
   void alone() const { on(b); }
