@@ -1,5 +1,6 @@
 // Programs that know nothing of the OpenMP runtime, and do at a bad moment what it does not expect: they
-// restrict themselves, fork or exit.
+// restrict themselves, fork, exit or wait for signals. None has parallel regions, which would change the
+// last.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -27,6 +28,7 @@
 #include <vector>
 
 #include "blas/blas.hpp"
+#include "platform/linux/openmp.hpp"
 #include "serv/helpers.hpp"
 #include "support/child_rows.hpp"
 
@@ -211,22 +213,52 @@ TEST(RestrictedHost, ForksBesideEndingThreads) {
   EXPECT_EQ(in_child(FourThreads, fork_beside), Answers{7});
 }
 
-// Its status must be the one that the handler gives, whatever the runtime is doing.
+// They would go to a helper that lets them through: SIGPROF if it is blocked from the start, others whenever.
+// A second thread has helpers of its own.
+TEST(RestrictedHost, WaitsForSignalsThatItBlocks) {
+  const auto wait = [] {
+    sigset_t own;
+    sigemptyset(&own), sigaddset(&own, SIGPROF);
+    pthread_sigmask(SIG_BLOCK, &own, nullptr);
+    const auto call = [] { parallel(4, 1e15, [](Team) {}); };
+    call();
+    std::thread(call).join();
+    sigaddset(&own, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &own, nullptr);
+    Answers got;
+    for (const int signal : {SIGPROF, SIGTERM}) {
+      kill(getpid(), signal);
+      usleep(1000);
+      sigwait(&own, &got.emplace_back());
+    }
+    return got;
+  };
+  EXPECT_EQ(in_child(FourThreads, wait), (Answers{SIGPROF, SIGTERM}));
+}
+
+// Its status must be the one that the handler gives, whatever the runtime is doing. None runs while that
+// starts: the exit would wait two seconds for the start, which can't go on.
+void exit_in_handler(int) {
+  const bool starts = !platform::process.meeting.try_lock();
+  if (!starts) platform::process.meeting.unlock();
+  std::exit(starts ? 1 : 7);
+}
 TEST(RestrictedHost, ExitsInTheHandlerOfASignal) {
-  for (int time = 0; time < 5000 && !HasFailure(); time += 100) {
+  for (int time = 0; time < 5000 && !HasFailure(); time += 50) {
+    const int number = time % 100 == 0 ? SIGTERM : SIGPROF;
     SCOPED_TRACE(time);
     const auto exit_after = [=] {
       const pid_t child = fork();
       if (child == 0) {
         prctl(PR_SET_PDEATHSIG, SIGKILL);
-        signal(SIGTERM, [](int) { std::exit(7); });
+        signal(number, exit_in_handler);
         while (multiplies()) continue;
       }
       usleep(time);
-      kill(child, SIGTERM);
+      kill(child, number);
       int status;
       waitpid(child, &status, 0);
-      const bool had_no_handler = WIFSIGNALED(status) && WTERMSIG(status) == SIGTERM;
+      const bool had_no_handler = WIFSIGNALED(status) && WTERMSIG(status) == number;
       return Answers{had_no_handler || (WIFEXITED(status) && WEXITSTATUS(status) == 7)};
     };
     EXPECT_EQ(in_child(FourThreads, exit_after, 20), Answers{1});
