@@ -37,8 +37,9 @@ class Uncancelled {
   [[maybe_unused]] int former_;
 };
 
-// From now on the program's signals don't reach the calling thread. What it brings on itself does, such as
-// faults, and so does the clock of profilers.
+// From now on the program's signals don't reach this helper, but for faults and the clock of profilers. Not
+// so where others have parallel regions: helpers run these, and commands started there inherit what they
+// block.
 void keep_signals_out();
 
 // Not recursive. It needs no constructor or destructor to run, so it serves before main and after it.

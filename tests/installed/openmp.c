@@ -1,8 +1,11 @@
 // A program with parallel regions of its own, built by GCC. The library must see them, and the program's
-// settings.
+// settings, and leave the signals of its threads alone.
 #include <omp.h>
+#include <signal.h>
 #include <stdio.h>
+#include <stdlib.h>
 
+void dpotrf_(const char*, const int*, double*, const int*, int*);
 int jorv_serv_get_max_threads(void);
 void jorv_serv_set_dynamic(int);
 
@@ -17,6 +20,16 @@ int main(void) {
   expect(jorv_serv_get_max_threads(), omp_get_max_threads(), "at the start");
   omp_set_num_threads(omp_get_max_threads() + 1);
   expect(jorv_serv_get_max_threads(), omp_get_max_threads(), "after omp_set_num_threads");
+
+  enum { N = 500 };
+  static double identity[N * N];
+  for (int i = 0; i < N; ++i) identity[i * N + i] = 1;
+  const int n = N;
+  int info, ended = 0;
+  dpotrf_("L", &n, identity, &n, &info);
+#pragma omp parallel num_threads(4) reduction(+ : ended)
+  ended += system("kill $$") == SIGTERM;
+  expect(ended, 4, "started commands that get their signals");
 
   jorv_serv_set_dynamic(1);
   int inside = 0;
