@@ -37,9 +37,8 @@ class Uncancelled {
   [[maybe_unused]] int former_;
 };
 
-// From now on the program's signals don't reach this helper, but for faults and the clock of profilers. Not
-// so where others have parallel regions: helpers run these, and commands started there inherit what they
-// block.
+// From now on the program's signals don't reach this helper, but for faults and the clock of profilers. Where
+// others have parallel regions they do: helpers run these, and commands started there inherit the signals.
 void keep_signals_out();
 
 // Not recursive. It needs no constructor or destructor to run, so it serves before main and after it.

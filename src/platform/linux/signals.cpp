@@ -35,9 +35,9 @@ bool has_regions(const link_map& object) {
   return false;
 }
 
-// Helpers run these regions too, and programs that are started there inherit the signals that the thread
-// blocks: a shell would wait forever for its children. Looked up at the load, while nobody can unload
-// anything.
+// Helpers run these regions too, and commands that are started there inherit the signals that they block: a
+// shell would wait forever for its children. It is looked up at the load, when nobody unloads a library, and
+// no lock of the loader is needed: one that is held during a fork stays locked in the new process.
 const bool others_have_regions = [] {
   const link_map* object = _r_debug.r_map;
   while (object && (object->l_ld == _DYNAMIC || !has_regions(*object))) object = object->l_next;
