@@ -14,8 +14,8 @@ Info dgetrs(char trans, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) 
   const auto solve = [&](Worker worker, idx nrhs, DMat b) {
     const auto interchange = worker.alone ? xdlaswp : dlaswp;
     const auto substitute = [&](Uplo uplo, Op op, Diag diag) {
-      if (nrhs > 1 && !go_singly(n, nrhs)) return worker.trsm(Left, uplo, op, diag, n, nrhs, 1, a, b);
-      for (idx j = 1; j <= nrhs; ++j) blas::dtrsv(uplo, op, diag, n, a, b.down(1, j));
+      if (nrhs == 1) blas::dtrsv(uplo, op, diag, n, a, b.down(1, 1));
+      else worker.trsm(Left, uplo, op, diag, n, nrhs, 1, a, b);
     };
     if (is(trans, 'N')) {
       interchange(nrhs, b, 1, n, ipiv, 1);

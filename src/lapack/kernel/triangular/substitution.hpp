@@ -16,10 +16,6 @@ void substitute(const FullTriangle& a, Op op, idx nrhs, DMat b);
 void substitute(const PackedTriangle& a, Op op, idx nrhs, DMat b);
 void substitute(const BandTriangle& a, Op op, idx nrhs, DMat b);
 
-// Two or three right-hand sides of a narrow triangle take up to 1.9 times as long together as one by one: the
-// products take as long as with four.
-inline bool go_singly(idx width, idx nrhs) { return nrhs < 4 && width <= 250 && !serv::reproducible(); }
-
 // From this many right-hand sides on, a factor with interchanges between its columns is worth a copy in
 // panels that the matrix products can take.
 inline constexpr idx worth_panels = 8;
