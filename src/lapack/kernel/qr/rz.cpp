@@ -79,12 +79,14 @@ namespace {
 // two work on columns, and return true.
 
 // The rows of [R B], from the last to the first, become [J R' J; B' J], where J reverses an order. Its QR
-// factorization leaves the zeros below the diagonal of J R' J, so all tails are those of B.
+// factorization leaves the zeros below the diagonal of J R' J, so all tails are those of B. One or two rows
+// take up to four times as long so, and short ones up to twice.
 bool factor_as_columns(idx k, idx l, DMat r, DMat b, DArray tau, DArray work) {
-  const idx ld = work_ld(k + l), parts = tall_parts(k + l, k);
-  const bool pays = l >= 2 * k && double(ld) * double(k) <= most_copied;
+  const idx ld = work_ld(k + l);
+  const bool pays = k > 2 && l >= max(32, 2 * k) && double(ld) * double(k) <= most_copied;
   const Scratch<double> memory(pays ? ld * k : 0);
   if (!memory) return false;
+  const idx parts = tall_parts(k + l, k);
   const DMat columns{memory.get(), ld}, tails{&columns(k + 1, k), -ld};
   for (idx j = 1; j <= k; ++j)
     for (idx i = 1; i <= k; ++i) columns(i, j) = i <= j ? r(k + 1 - j, k + 1 - i) : 0;
@@ -100,13 +102,15 @@ bool factor_as_columns(idx k, idx l, DMat r, DMat b, DArray tau, DArray work) {
 
 // The reflectors become those of a QR factorization, for a few columns of C.
 bool apply_as_columns(Op op, idx m, idx n, idx k, idx l, CMat b, CArray tau, DMat c) {
-  const idx ld = work_ld(m), parts = tall_parts(m, k);
-  const bool pays = outgrows_one_core(k, l) && m - l <= m / 4 && double(ld) * double(k) <= most_copied;
+  const idx ld = work_ld(m);
+  const bool pays =
+      outgrows_one_core(k, l) && k + l == m && l >= 3 * k && double(ld) * double(k) <= most_copied;
   const Scratch<double> memory(pays ? ld * k : 0);
   if (!memory) return false;
+  const idx parts = tall_parts(m, k);
   const DMat v{memory.get(), ld};
-  xdlaset('A', m - l, k, 0, 0, v);
-  transpose(k, l, b, v.from(m - l + 1, 1), parts);
+  xdlaset('A', k, k, 0, 0, v);
+  transpose(k, l, b, v.from(k + 1, 1), parts);
   apply_unblocked(Left, op, {QR, m, k, v}, tau, n, c, {}, parts);
   return true;
 }
@@ -122,7 +126,7 @@ Info dtzrzf(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork) {
   if (const Info wrong = first_wrong("DTZRZF", {enough(lwork, nothing ? 1 : m, 7)})) return wrong;
   if (lwork == -1) return 0;
   // A wide matrix is one panel, unless its copy would be too large.
-  const idx ld = work_ld(m), widest = min(l < 3 * m ? min(m, nb) : m, max(8, idx(most_copied / work_ld(n))));
+  const idx ld = work_ld(m), widest = min(m, l < 3 * m ? nb : max(8, idx(most_copied / work_ld(n))));
   WorkArea memory(nothing ? 0 : ld * widest, work, lwork);
   if (nothing || !memory) {
     dlatrz(m, n, l, a, tau, work);
