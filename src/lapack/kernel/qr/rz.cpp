@@ -101,7 +101,7 @@ bool factor_as_columns(idx k, idx l, DMat r, DMat b, DArray tau, DArray work) {
 }
 
 // The reflectors become those of a QR factorization, for a few columns of C.
-bool apply_as_columns(Op op, idx m, idx n, idx k, idx l, CMat b, CArray tau, DMat c) {
+bool apply_as_columns(Op op, idx m, idx n, idx k, idx l, CMat a, CArray tau, DMat c) {
   const idx ld = work_ld(m);
   const bool pays =
       outgrows_one_core(k, l) && k + l == m && l >= 3 * k && double(ld) * double(k) <= most_copied;
@@ -110,7 +110,7 @@ bool apply_as_columns(Op op, idx m, idx n, idx k, idx l, CMat b, CArray tau, DMa
   const idx parts = tall_parts(m, k);
   const DMat v{memory.get(), ld};
   xdlaset('A', k, k, 0, 0, v);
-  transpose(k, l, b, v.from(k + 1, 1), parts);
+  transpose(k, l, a.from(1, k + 1), v.from(k + 1, 1), parts);
   apply_unblocked(Left, op, {QR, m, k, v}, tau, n, c, {}, parts);
   return true;
 }
@@ -169,8 +169,7 @@ Info dormrz(char side, char trans, idx m, idx n, idx k, idx l, CMat a, CArray ta
   if (const Info wrong = first_wrong("DORMRZ", {enough(lwork, length, 13)})) return wrong;
   if (lwork == -1 || nothing) return 0;
 
-  if (left && length <= few_lines &&
-      apply_as_columns(as<Op>(trans), m, n, k, l, a.from(1, m - l + 1), tau, c))
+  if (left && length <= few_lines && apply_as_columns(as<Op>(trans), m, n, k, l, a, tau, c))
     return with_best(work, best);
   const bool pays = length > few_lines && k > 2;
   WorkArea memory(pays ? (nb + length) * nb : 0, work, lwork);
