@@ -4,6 +4,8 @@
 #include <link.h>
 
 #include <cstddef>
+#include <cstdint>
+#include <cstdlib>
 #include <string_view>
 #include <utility>
 
@@ -18,9 +20,13 @@ bool has_regions(const link_map& object) {
   ElfW(Addr) facts[DT_NUM]{};
   for (const ElfW(Dyn)* fact = object.l_ld; fact->d_tag != DT_NULL; ++fact)
     if (fact->d_tag < DT_NUM) facts[fact->d_tag] = fact->d_un.d_ptr;
-  const auto address = [&](int tag) {  // the loader has moved it, unless it can't write there
-    return facts[tag] < object.l_addr ? facts[tag] + object.l_addr : facts[tag];
+  // Where the loader can write to this table, it has moved the addresses there: they lie beside the table.
+  const auto distance = [&](ElfW(Addr) address) {
+    return std::abs(static_cast<std::int64_t>(address - reinterpret_cast<ElfW(Addr)>(object.l_ld)));
   };
+  const ElfW(Addr) found = facts[DT_STRTAB], moved = found + object.l_addr;
+  const ElfW(Addr) shift = distance(moved) < distance(found) ? object.l_addr : 0;
+  const auto address = [&](int tag) { return facts[tag] + shift; };
   const auto* const names = reinterpret_cast<const char*>(address(DT_STRTAB));
   const auto* const symbols = reinterpret_cast<const ElfW(Sym)*>(address(DT_SYMTAB));
   for (const auto& [table, size] : {std::pair{DT_JMPREL, DT_PLTRELSZ}, {DT_RELA, DT_RELASZ}}) {
