@@ -236,9 +236,15 @@ TEST(RestrictedHost, WaitsForSignalsThatItBlocks) {
   EXPECT_EQ(in_child(FourThreads, wait), (Answers{SIGPROF, SIGTERM}));
 }
 
+// The address sanitizer looks for leaks at the exit, and would wait for a lock that the interrupted thread
+// holds.
+volatile sig_atomic_t exits_in_handler = 0;
+extern "C" int __lsan_is_turned_off() { return exits_in_handler; }
+
 // Its status must be the one that the handler gives, whatever the runtime is doing. None runs while that
 // starts: the exit would wait two seconds for the start, which can't go on.
 void exit_in_handler(int) {
+  exits_in_handler = 1;
   const bool starts = !platform::process.meeting.try_lock();
   if (!starts) platform::process.meeting.unlock();
   std::exit(starts ? 1 : 7);
