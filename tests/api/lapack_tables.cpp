@@ -202,8 +202,9 @@ TEST_P(EveryRoutine, WorkAreasOfTheLeastAndOfTheBestLengthSuffice) {
     for (std::size_t i = 2; i <= arguments.size(); ++i) {
       const Argument& a = arguments[i - 1];
       const bool is_result = a.kind == Argument::Integer && !a.wrong && a.value == 0;
+      const bool tells_length = i < arguments.size() && arguments[i].is_length;
       const bool is_data = is_result || a.kind == Argument::Real || a.kind == Argument::Doubles ||
-                           a.kind == Argument::Integers;
+                           a.kind == Argument::Integers || (a.kind == Argument::IntegerWork && !tells_length);
       if (a.is_length) query.with(i, -1), asks = true;
       else if (is_data && !selects && n > 0) query.without(i);
     }

@@ -91,7 +91,7 @@ bool Carrier::fetch(const char* name) {
 void Carrier::hand_back() {
   for (Copy& copy : std::span(copies_, kinds_.size())) {
     for (idx i = 0; i < copy.results; ++i)
-      if (copy.elements[i] != unwritten)
+      if (copy.elements[i] != unwritten && copy.callers)
         copy.callers[i] = static_cast<edge::Public>(min(copy.elements[i], most_told));
     release(copy);
   }
