@@ -198,9 +198,10 @@ TEST(GemmOrders, RefusedMemoryIsReportedOnceAndTheProductComplete) {
   });
   for (const KernelSet& set : kernel_sets())
     for (auto product : products) {
-      const bool brc = product == &blas::Gemm::xdgemm0_brc || product == &blas::Gemm::xdgemm1_1_brc;
-      if (brc && !std::string(set.name).ends_with("def")) continue;
-      const bool lent = product == &blas::Gemm::xdgemm && set.gemm.dgemm_api_support();
+      // The other sets answer with their own product for all but xdgemm_bdz.
+      const bool bdz = product == &blas::Gemm::xdgemm_bdz || product == &blas::Gemm::xdgemm_hi_thr_bdz;
+      const bool lent = !bdz && set.gemm.dgemm_api_support();
+      if (lent && product != &blas::Gemm::xdgemm) continue;
       for (const bool refused : {false, true})
         for (auto [m, n, k] : {std::array<idx, 3>{31, 18, 5}, {13, 7, 260}, {513, 33, 130}, {12, 5003, 6}})
           for (auto [ta, tb] : letters) {

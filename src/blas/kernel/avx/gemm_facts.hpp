@@ -53,6 +53,6 @@ struct GemmFacts {
 };
 
 using Lent = LentProduct<GemmFacts>;
-struct Product : Lent, BdzProduct, NoBrcProduct {};
+struct Product : Lent, OwnProduct<Lent> {};
 
 }  // namespace

@@ -52,6 +52,6 @@ struct GemmFacts::Own : GemmFacts {
 };
 
 using Lent = LentProduct<GemmFacts>;
-struct Product : Lent, BdzProduct, NoBrcProduct {};
+struct Product : Lent, OwnProduct<Lent> {};
 
 }  // namespace

@@ -42,6 +42,6 @@ struct GemmFacts {
 };
 
 using Lent = LentProduct<GemmFacts>;
-struct Product : Lent, BdzProduct, NoBrcProduct {};
+struct Product : Lent, OwnProduct<Lent> {};
 
 }  // namespace

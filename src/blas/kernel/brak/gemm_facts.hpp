@@ -67,6 +67,6 @@ struct OvkFacts : GemmFacts {
 };
 
 using Lent = LentProduct<GemmFacts, OvkFacts>;
-struct Product : Lent, BdzProduct, NoBrcProduct {};
+struct Product : Lent, OwnProduct<Lent> {};
 
 }  // namespace

@@ -41,6 +41,6 @@ struct GemmFacts {
 };
 
 using Lent = LentProduct<GemmFacts, GemmFacts>;
-struct Product : Lent, BdzProduct, NoBrcProduct {};
+struct Product : Lent, OwnProduct<Lent> {};
 
 }  // namespace

@@ -8,7 +8,7 @@
 
 namespace {
 
-struct Product : BdzProduct, NoBrcProduct, NoDescriptor {
+struct TolvProduct {
   static constexpr auto dgemm_mscale = &::dgemm_mscale;
 
   // Not inlined: small products would pay for its registers and its stack.
@@ -25,5 +25,6 @@ struct Product : BdzProduct, NoBrcProduct, NoDescriptor {
   }
   static constexpr auto xdgemm = with_arguments<xdgemm_call>;
 };
+struct Product : TolvProduct, OwnProduct<TolvProduct>, NoDescriptor {};
 
 }  // namespace

@@ -66,12 +66,10 @@ struct BrcBlocks {
   }
 };
 
-// The brc class only has variants in the baseline sets.
-struct NoBrcProduct {
-  static void xdgemm0_brc(Op, Op, idx, idx, idx, double, CMat, CMat, double, DMat) {}
-  static void dgemm_blk_info_0_brc(idx, idx, idx, idx&, idx&, idx&, idx&, idx&, idx&) {}
-  static constexpr auto xdgemm1_1_brc = xdgemm0_brc;
-  static constexpr auto dgemm_blk_info_1_brc = dgemm_blk_info_0_brc;
+// The sets that the brc class never takes answer with their own product.
+template <class Main>
+struct OwnProduct : BdzProduct, BrcBlocks {
+  static constexpr auto xdgemm0_brc = Main::xdgemm, xdgemm1_1_brc = Main::xdgemm;
 };
 
 // Without a descriptor each thread calls the product on its part of C.
