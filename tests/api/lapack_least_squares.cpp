@@ -26,7 +26,8 @@ double optimality(const Matrix& a, const Matrix& x, const Matrix& b) {
 }
 
 TEST(Trapezoids, AreATriangleTimesZ) {
-  for (const auto [m, n] : {std::pair{1, 4}, {5, 5}, {33, 34}, {100, 150}, {40, 200}, {4, 110000}}) {
+  for (const auto [m, n] :
+       {std::pair{1, 4}, {5, 5}, {33, 34}, {100, 150}, {40, 200}, {3, 70000}, {4, 110000}}) {
     SCOPED_TRACE(testing::Message() << m << " x " << n);
     const Matrix a = band(random(m, n), 0, n);
     Matrix blocked = a, plain = a, tau(m, 1), plain_tau(m, 1), work(n, 1);

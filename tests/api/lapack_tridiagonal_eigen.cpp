@@ -217,7 +217,10 @@ TEST(TridiagonalEigen, AMergeIsItsTwoSteps) {
     double* const rho = &steps.e[half - 1];
     call(dlaed2_, &k, n, half, steps.d, steps.q, n, steps.order, rho, z, poles, w, q2, Integers(n), indxc,
          Integers(n), types, &info);
-    if (n > 3) EXPECT_EQ(types[0] + types[1] + types[2], n - types[3]);
+    if (n > 3) {
+      EXPECT_EQ(types[0] + types[1] + types[2], k);
+      EXPECT_EQ(types[3], n - k);
+    }
     EXPECT_TRUE(std::is_sorted(steps.d.rbegin(), steps.d.rend() - k));
     call(dlaed3_, k, n, half, steps.d, steps.q, n, rho, poles, q2, indxc, types, w, Values((half + 1) * k),
          &info);
