@@ -40,8 +40,9 @@ void* allocate(std::size_t bytes) {
 
 extern "C" {
 extern void* (*tervam_malloc)(std::size_t);
-int jorv_serv_disable_fast_mm(), disnan_(const double*);
+int jorv_serv_disable_fast_mm();
 void jorv_serv_set_num_threads(int), jorv_serv_set_dynamic(int);
+void *jorv_serv_set_xerbla(void*), *jorv_serv_set_progress(void*);
 std::int64_t jorv_serv_mem_stat(int*);
 
 // These take the place of the library's own handlers.
@@ -73,12 +74,14 @@ void expect_same(const std::vector<double>& got, const std::vector<double>& want
   EXPECT_LE(difference, 1e-10 * largest);
 }
 
-// Runs a test on every routine, with threads and without old reports.
+// Runs a test on every routine, with threads and without old reports. As in a new process, no other call has
+// connected the handlers yet.
 struct EveryRoutine : testing::TestWithParam<std::size_t> {
   const Routine& routine = routines()[GetParam()];
 
   EveryRoutine() {
     jorv_serv_set_num_threads(4);
+    jorv_serv_set_xerbla(nullptr), jorv_serv_set_progress(nullptr);
     reports.clear();
   }
 };
@@ -149,8 +152,6 @@ TEST_P(EveryRoutine, TheFirstWrongArgumentIsReportedAndNothingIsTouched) {
 }
 
 TEST_P(EveryRoutine, AnArgumentThatIsCheckedOutOfTurnIsRefusedToo) {
-  const double x = 0;
-  disnan_(&x);  // connects the handler, which not every routine does
   int i = 0;
   for (const Argument& argument : routine.arguments(7)) {
     SCOPED_TRACE(++i);

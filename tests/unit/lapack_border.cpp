@@ -34,15 +34,10 @@ static Info errchk_dprobe(char job, idx n, Array<const idx>, Array<idx>, Array<i
   return first_wrong("DPROBE", {{!is_any(job, "RNS"), 1}, {n < 0, 2}}, cdecl_xerbla);
 }
 
-static Info ao_dprobe(char, idx, Array<const idx>, Array<idx>, Array<idx>, idx, Array<idx>, idx, idx&, idx&,
-                      const idx&, double&) {
-  return 1000;
-}
-
 }  // namespace lapack
 
-OFFLOADED(dprobe, DPROBE, 13, Errors | Progress, a[6] >= 100, IN(3, a[2], !a.is(1, "N")), OUT(4, a[2]),
-          INOUT(5, a[2], a[6] != -1), IWORK(7), INOUT(10, 1), IN(11, 1, a.is(1, "R")))
+CHECKED(dprobe, DPROBE, 13, Progress, dprobe, IN(3, a[2], !a.is(1, "N")), OUT(4, a[2]),
+        INOUT(5, a[2], a[6] != -1), IWORK(7), INOUT(10, 1), IN(11, 1, a.is(1, "R")))
 
 namespace {
 
@@ -77,16 +72,6 @@ TEST(LapackBorder, AQueryTellsTheLengthOfAnIntegerWorkArea) {
     EXPECT_EQ(call.info, 0);  // it is a query in both lengths
     EXPECT_EQ(call.work, (Call::Three{3, -4, -4}));
   }
-}
-
-TEST(LapackBorder, LargeCallsTakeTheOtherWayOnceTheyAreChecked) {
-  Call call;
-  call('N', 3, nullptr, 99);
-  EXPECT_EQ(call.info, 3);
-  call('N', 3, nullptr, 100);
-  EXPECT_EQ(call.info, 1000);
-  call('N', -3, nullptr, 100);
-  EXPECT_EQ(call.info, -2);
 }
 
 TEST(LapackBorder, LeavesAloneWhatACallGivesNoMeaning) {

@@ -1,8 +1,8 @@
 #include "lapack/kernel/band_reduction/band_reduction.hpp"
 #include "lapack/iface/border.hpp"
 
-LAPACK(dsbtrd, DSBTRD, 12, Errors)
-LAPACK(dsbgst, DSBGST, 13, Errors)
+LAPACK(dsbtrd, DSBTRD, 12)
+LAPACK(dsbgst, DSBGST, 13)
 
 RETURNING_INFO(dsyrdb, 14)
 RETURNING_INFO(ao_dsyrdb, 14)

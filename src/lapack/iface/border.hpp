@@ -1,10 +1,10 @@
 // The outer forms of a LAPACK routine, each made from its C++ function by one table line:
 //
-//   LAPACK(dgetrs, DGETRS, 9, Errors, IN(6, a[2]))
+//   LAPACK(dgetrs, DGETRS, 9, IN(6, a[2]))
 //
-// gives the routine, its name in capitals, the number of its arguments with INFO, the handlers that it
-// connects, and its integer arrays (integers.hpp). That makes dgetrs_ in its three spellings, with 32-bit
-// integers, and jorv_lapack_dgetrs with 64-bit ones. The other kinds of line stand at the end of this file.
+// gives the routine, its name in capitals, the number of its arguments with INFO, and its integer arrays
+// (integers.hpp). That makes dgetrs_ in its three spellings, with 32-bit integers, and jorv_lapack_dgetrs
+// with 64-bit ones. The other kinds of line stand at the end of this file.
 #pragma once
 
 #include <algorithm>
@@ -17,10 +17,10 @@
 
 namespace lapack::border {
 
-// The host's chains of handlers that a public routine connects the library to, unless it has others. A
-// routine that connects Progress is one that the host stops itself: that is no failure. One with NoLength
-// has no answer for LWORK = -1, and what is in WORK(1) is no length.
-enum Handlers : int { None = 0, Errors = 1, Progress = 2, NoLength = 4 };
+// What is special about a routine. One with Progress tells how far it is, and its public form connects the
+// host's chain of handlers for that. The host can stop it, which is no failure. One with NoLength has no
+// answer for LWORK = -1, and what is in WORK(1) is no length.
+enum Trait { None, Progress, NoLength };
 
 template <class F>
 inline constexpr bool has_info = std::is_same_v<typename edge::Of<F>::Result, Info>;
@@ -84,7 +84,7 @@ template <Place work, class F>
 
 // Calls a routine and returns its INFO, if it has one. A public WORK(1) tells no length that LWORK cannot. An
 // inner LWORK can tell every length, so there 2147483647 may be too short, and one less is refused alike.
-template <int handlers, class Int, class F>
+template <Trait trait, class Int, class F>
 INLINE auto run(const char* name, F f, void* const* p) {
   using S = edge::Of<F>;
   constexpr Place work = place_of_work<S>();
@@ -95,7 +95,7 @@ INLINE auto run(const char* name, F f, void* const* p) {
       if constexpr (is_public) info = with_own_work<work>(name, f, p, -info);
       else info = with_work<Int, work>(f, p, static_cast<double*>(p[work.pointer]), most_told - 1);
     }
-    if constexpr (is_public && !(handlers & NoLength)) {
+    if constexpr (is_public && trait != NoLength) {
       // Where nothing is to be done WORK may be empty, or hold a NaN, which would trap if it were compared.
       const auto bits = [](double x) { return std::bit_cast<std::int64_t>(x); };
       double* const best = static_cast<double*>(p[work.pointer]);
@@ -109,34 +109,35 @@ INLINE auto run(const char* name, F f, void* const* p) {
 }
 
 // INFO stands behind the other arguments.
-template <int handlers, class Int, std::size_t Count>
+template <Trait trait, class Int, std::size_t Count>
 INLINE void tell(idx info, void* const (&p)[Count]) {
-  *static_cast<Int*>(p[Count - 1]) = static_cast<Int>(handlers & Progress && info == stopped ? 0 : info);
+  *static_cast<Int*>(p[Count - 1]) = static_cast<Int>(trait == Progress && info == stopped ? 0 : info);
 }
 
 // Calls the function, if a checker has nothing against it.
-template <int handlers, class Int, class F, std::size_t Count, class Checker = Itself>
+template <Trait trait, class Int, class F, std::size_t Count, class Checker = Itself>
 INLINE Result<F, Int> call(const char* name, F f, void* const (&p)[Count], Checker checker = itself) {
   using S = edge::Of<F>;
   static_assert(S::pointers + has_info<F> == Count, "wrong number of arguments");
   if constexpr (has_info<F>) {
     idx info = 0;
     if constexpr (is_function<Checker>) info = S::template call<Int>(checker, p);
-    if (info == 0 || needs_more(info)) info = run<handlers, Int>(name, f, p);
-    tell<handlers, Int>(info, p);
+    if (info == 0 || needs_more(info)) info = run<trait, Int>(name, f, p);
+    tell<trait, Int>(info, p);
   } else {
     return static_cast<Result<F, Int>>(S::template call<Int>(f, p));
   }
 }
 
-// What a public routine does. It sees copies of the integers in memory.
-template <int handlers, class F, class Checker, std::size_t N, std::size_t Count>
+// What a public routine does, after it has connected the library to the host's chains of handlers, unless the
+// host has installed others. The routine sees copies of the integers in memory.
+template <Trait trait, class F, class Checker, std::size_t N, std::size_t Count>
 INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
                                      const std::array<Integers, N>& kinds, void* (&p)[Count]) {
-  if constexpr ((handlers & Errors) != 0) serv::set_xerbla_interface(cdecl_xerbla);
-  if constexpr ((handlers & Progress) != 0) serv::set_progress_interface(cdecl_progress);
+  serv::set_xerbla_interface(cdecl_xerbla);
+  if constexpr (trait == Progress) serv::set_progress_interface(cdecl_progress);
   if constexpr (N == 0) {
-    return call<handlers, edge::Public>(name, f, p, checker);
+    return call<trait, edge::Public>(name, f, p, checker);
   } else {
     using S = edge::Of<F>;
     static_assert(std::is_void_v<Result<F, edge::Public>>, "a function has no integers in memory");
@@ -154,14 +155,14 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
     Carrier carrier(kinds, p, query, inside, copies);
     const auto attempt = [&]() __attribute__((noinline)) -> idx {
       idx info = 0;
-      if constexpr (has_info<F>) info = run<handlers, edge::Public>(name, f, inside);
-      else run<handlers, edge::Public>(name, f, inside);
+      if constexpr (has_info<F>) info = run<trait, edge::Public>(name, f, inside);
+      else run<trait, edge::Public>(name, f, inside);
       return info;
     };
     idx info = checked;
     if constexpr (is_function<Checker>) {
       const Info wrong = S::template call<edge::Public>(checker, inside);
-      if (wrong && !needs_more(wrong)) return tell<handlers, edge::Public>(wrong, p);
+      if (wrong && !needs_more(wrong)) return tell<trait, edge::Public>(wrong, p);
     } else if constexpr (has_info<F> && std::is_same_v<Checker, Itself>) {
       watch_checks(&carrier);
       info = attempt();
@@ -169,7 +170,7 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
     }
     if (info == checked) info = carrier.fetch(name) ? attempt() : no_memory;
     carrier.hand_back();
-    if constexpr (has_info<F>) tell<handlers, edge::Public>(info, p);
+    if constexpr (has_info<F>) tell<trait, edge::Public>(info, p);
   }
 }
 
@@ -183,23 +184,22 @@ INLINE idx check(F checker, void* const (&p)[Count]) {
 
 }  // namespace lapack::border
 
-// The public form alone. `function` may choose by the caller's arguments, a[k].
-#define PUBLIC(name, NAME, count, handlers, checker, function, ...)                                 \
+// The public form alone.
+#define PUBLIC(name, NAME, count, trait, checker, function, ...)                                    \
   EXPORT lapack::border::Result<decltype(lapack::name), edge::Public> name##_(PARAMETERS_##count) { \
     using namespace lapack::border;                                                                 \
     static constexpr auto kinds = integers_of<edge::Of<decltype(lapack::name)>>({__VA_ARGS__});     \
     void* p[]{ARGUMENTS_##count};                                                                   \
-    [[maybe_unused]] const Arguments a{p};                                                          \
-    return enter<(handlers)>(#NAME, checker, function, kinds, p);                                   \
+    return enter<trait>(#NAME, checker, function, kinds, p);                                        \
   }                                                                                                 \
   SPELLINGS(name, NAME)
 
 // The forms with 64-bit integers alone.
-#define INTERNAL_AS(symbol, count, handlers, function)                                \
+#define INTERNAL_AS(symbol, count, trait, function)                                   \
   EXPORT lapack::border::Result<decltype(function), idx> symbol(PARAMETERS_##count) { \
     using namespace lapack::border;                                                   \
     void* const p[]{ARGUMENTS_##count};                                               \
-    return call<(handlers), idx>(#symbol, function, p);                               \
+    return call<trait, idx>(#symbol, function, p);                                    \
   }
 #define CHECKER(name, count)                                 \
   EXPORT idx jorv_lapack_errchk_##name(PARAMETERS_##count) { \
@@ -208,27 +208,22 @@ INLINE idx check(F checker, void* const (&p)[Count]) {
   }
 
 // A routine that checks its own arguments, if it has an INFO.
-#define LAPACK(name, NAME, count, handlers, ...)                                         \
-  PUBLIC(name, NAME, count, handlers, lapack::border::itself, lapack::name, __VA_ARGS__) \
-  INTERNAL_AS(jorv_lapack_##name, count, handlers, lapack::name)
+#define SPECIAL(name, NAME, count, trait, ...)                                        \
+  PUBLIC(name, NAME, count, trait, lapack::border::itself, lapack::name, __VA_ARGS__) \
+  INTERNAL_AS(jorv_lapack_##name, count, trait, lapack::name)
+#define LAPACK(name, NAME, count, ...) SPECIAL(name, NAME, count, None, __VA_ARGS__)
 
 // One that has an INFO and checks nothing.
-#define TRUSTING(name, NAME, count, handlers, ...)                        \
-  PUBLIC(name, NAME, count, handlers, nullptr, lapack::name, __VA_ARGS__) \
-  INTERNAL_AS(jorv_lapack_##name, count, handlers, lapack::name)
+#define TRUSTING(name, NAME, count, ...)                              \
+  PUBLIC(name, NAME, count, None, nullptr, lapack::name, __VA_ARGS__) \
+  INTERNAL_AS(jorv_lapack_##name, count, None, lapack::name)
 
-// One that checks nothing: its public form asks errchk_<name> first, which has the same parameters.
-#define CHECKED(name, NAME, count, handlers, ...)                                       \
-  PUBLIC(name, NAME, count, handlers, lapack::errchk_##name, lapack::name, __VA_ARGS__) \
-  INTERNAL_AS(jorv_lapack_##name, count, handlers, lapack::name)                        \
-  CHECKER(name, count)
-
-// The same, and calls that are `large` go to ao_<name>, which may share them with coprocessors.
-#define OFFLOADED(name, NAME, count, handlers, large, ...)                                               \
-  PUBLIC(name, NAME, count, handlers, lapack::errchk_##name, (large) ? lapack::ao_##name : lapack::name, \
-         __VA_ARGS__)                                                                                    \
-  INTERNAL_AS(jorv_lapack_##name, count, handlers, lapack::name)                                         \
-  INTERNAL_AS(jorv_lapack_ao_##name, count, handlers, lapack::ao_##name)                                 \
+// One that checks nothing: its public form asks errchk_<name> first, which has the same parameters. Then it
+// calls `shared`: ao_<name>, where that may share the work with coprocessors, or the routine itself.
+#define CHECKED(name, NAME, count, trait, shared, ...)                                 \
+  PUBLIC(name, NAME, count, trait, lapack::errchk_##name, lapack::shared, __VA_ARGS__) \
+  INTERNAL_AS(jorv_lapack_##name, count, trait, lapack::name)                          \
+  INTERNAL_AS(jorv_lapack_ao_##name, count, trait, lapack::shared)                     \
   CHECKER(name, count)
 
 // The inner names of a kernel in a table of lapack_ps: the one that chooses by the processor, and each set's.

@@ -15,8 +15,10 @@ static Info errchk_dgetf2(idx m, idx n, DMat a, Array<idx>) {
 
 }  // namespace lapack
 
-OFFLOADED(dgetrf, DGETRF, 6, Progress, a[1] >= 8192 && a[2] >= 8192, OUT(5, min(a[1], a[2])))
-CHECKED(dgetf2, DGETF2, 6, None, OUT(5, min(a[1], a[2])))
+CHECKED(dgetrf, DGETRF, 6, Progress, ao_dgetrf, OUT(5, min(a[1], a[2])))
+PUBLIC(dgetf2, DGETF2, 6, None, lapack::errchk_dgetf2, lapack::dgetf2, OUT(5, min(a[1], a[2])))
+INTERNAL(dgetf2, 6)
+CHECKER(dgetf2, 6)
 INTERNAL(xdgetrf, 6)
 INTERNAL(dgetrf_local, 8)
 INTERNAL(dgetrf_ib, 8)
@@ -26,18 +28,18 @@ INTERNAL(dag1d_task_commit, 3)
 INTERNAL(dag1d_task_commit_assign, 3)
 INTERNAL(dag1d_task_query, 5)
 
-LAPACK(dlaswp, DLASWP, 7, Errors,
+LAPACK(dlaswp, DLASWP, 7,
        IN(6, a[7] > 0 ? a[4] + (a[5] - a[4]) * a[7] : 1 + (1 - a[5]) * a[7], a[4] <= a[5] && a[7] != 0))
 INTERNAL(xdlaswp, 7)
-LAPACK(dgetrs, DGETRS, 9, Errors, IN(6, a[2]))
-LAPACK(dgetri, DGETRI, 7, Errors, IN(4, a[1], a[6] != -1))
-LAPACK(dgesv, DGESV, 8, Errors, OUT(5, a[1]))
-LAPACK(dgerfs, DGERFS, 17, Errors, IN(8, a[2]), WORK(16, a[2]))
-LAPACK(dgesvx, DGESVX, 22, Errors, PIVOTS(9, a[3]), WORK(21, a[3]))
+LAPACK(dgetrs, DGETRS, 9, IN(6, a[2]))
+LAPACK(dgetri, DGETRI, 7, IN(4, a[1], a[6] != -1))
+LAPACK(dgesv, DGESV, 8, OUT(5, a[1]))
+LAPACK(dgerfs, DGERFS, 17, IN(8, a[2]), WORK(16, a[2]))
+LAPACK(dgesvx, DGESVX, 22, PIVOTS(9, a[3]), WORK(21, a[3]))
 
-LAPACK(dgeequ, DGEEQU, 10, Errors)
-LAPACK(dgeequb, DGEEQUB, 10, Errors)
-LAPACK(dlaqge, DLAQGE, 10, Errors)
+LAPACK(dgeequ, DGEEQU, 10)
+LAPACK(dgeequb, DGEEQUB, 10)
+LAPACK(dlaqge, DLAQGE, 10)
 PER_SET(small, dgetc2, 6)
 PER_PROCESSOR(dgetc2, DGETC2, 6, OUT(4, a[1]), OUT(5, a[1]))
-LAPACK(dgesc2, DGESC2, 7, Errors, IN(5, a[1]), IN(6, a[1]))
+LAPACK(dgesc2, DGESC2, 7, IN(5, a[1]), IN(6, a[1]))

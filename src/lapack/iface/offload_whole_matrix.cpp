@@ -27,11 +27,11 @@ bool done_on_card(std::int32_t device, Describe describe, void* const (&p)[Count
 }  // namespace
 }  // namespace lapack::border
 
-#define ON_CARD_OR_HOST(prefix, name, count, handlers)                                                \
-  EXPORT void jorv_lapack_##prefix##_##name##_offload(std::int32_t device, PARAMETERS_##count) {      \
-    using namespace lapack::border;                                                                   \
-    void* const p[]{ARGUMENTS_##count};                                                               \
-    if (!done_on_card(device, lapack::whole::name, p)) call<(handlers), idx>(#name, lapack::name, p); \
+#define ON_CARD_OR_HOST(prefix, name, count, trait)                                              \
+  EXPORT void jorv_lapack_##prefix##_##name##_offload(std::int32_t device, PARAMETERS_##count) { \
+    using namespace lapack::border;                                                              \
+    void* const p[]{ARGUMENTS_##count};                                                          \
+    if (!done_on_card(device, lapack::whole::name, p)) call<trait, idx>(#name, lapack::name, p); \
   }
 
 ON_CARD_OR_HOST(sao, dgetrf, 6, Progress)

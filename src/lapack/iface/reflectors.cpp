@@ -1,16 +1,16 @@
 #include "lapack/kernel/reflectors/reflectors.hpp"
 #include "lapack/iface/border.hpp"
 
-LAPACK(dlarfg, DLARFG, 5, Errors)
-LAPACK(dlarfp, DLARFP, 5, Errors)
+LAPACK(dlarfg, DLARFG, 5)
+LAPACK(dlarfp, DLARFP, 5)
 INTERNAL(dlarfgn, 7)
 INTERNAL(dcheckvec, 4)
-LAPACK(dlarf, DLARF, 9, Errors)
+LAPACK(dlarf, DLARF, 9)
 INTERNAL(dlarf1, 10)
 INTERNAL(iladlr, 4)
 INTERNAL(iladlc, 4)
-LAPACK(dlarft, DLARFT, 9, Errors)
-LAPACK(dlarfb, DLARFB, 15, Errors)
+LAPACK(dlarft, DLARFT, 9)
+LAPACK(dlarfb, DLARFB, 15)
 PER_SET(reflectors, dlarfx, 8)
 PER_PROCESSOR(dlarfx, DLARFX, 8)
 PER_SET(reflectors, drot2, 7)

@@ -16,13 +16,13 @@ static Info errchk_dsygst(idx itype, char uplo, idx n, DMat a, CMat b) {
 
 }  // namespace lapack
 
-OFFLOADED(dsytrd, DSYTRD, 10, None, a[2] >= 2000)
+CHECKED(dsytrd, DSYTRD, 10, None, dsytrd)
 INTERNAL(xdsytrd, 10)
-LAPACK(dsytd2, DSYTD2, 8, Errors)
+LAPACK(dsytd2, DSYTD2, 8)
 INTERNAL(dsytd3, 8)
-LAPACK(dlatrd, DLATRD, 9, Errors)
+LAPACK(dlatrd, DLATRD, 9)
 INTERNAL(xdlatrd, 9)
-LAPACK(dsptrd, DSPTRD, 7, Errors)
+LAPACK(dsptrd, DSPTRD, 7)
 INTERNAL(xdsptrd, 7)
 INTERNAL(dsptd2, 7)
 INTERNAL(dlatdp, 8)
@@ -30,6 +30,6 @@ PER_SET(symmetric, dsymv_nb, 11)
 PER_SET(symmetric, dsyr2_nb, 10)
 PER_SET(symmetric, dsyr2k_nb, 13)
 
-OFFLOADED(dsygst, DSYGST, 8, None, a[3] >= 2000 && a[7] >= 2000)
-LAPACK(dsygs2, DSYGS2, 8, Errors)
-LAPACK(dspgst, DSPGST, 6, Errors)
+CHECKED(dsygst, DSYGST, 8, None, dsygst)
+LAPACK(dsygs2, DSYGS2, 8)
+LAPACK(dspgst, DSPGST, 6)

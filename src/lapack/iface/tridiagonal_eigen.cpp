@@ -28,31 +28,30 @@ bool reads_from_level(Arguments a, idx level) { return a[1] > 0 && is_node(a, 2)
 
 }  // namespace
 
-LAPACK(dlae2, DLAE2, 5, Errors)
-LAPACK(dlaev2, DLAEV2, 7, Errors)
-LAPACK(dsteqr, DSTEQR, 8, Errors)
+LAPACK(dlae2, DLAE2, 5)
+LAPACK(dlaev2, DLAEV2, 7)
+LAPACK(dsteqr, DSTEQR, 8)
 INTERNAL(dlaq5, 6)
 INTERNAL(dlaq6, 6)
-LAPACK(dsterf, DSTERF, 4, Errors)
-LAPACK(dpteqr, DPTEQR, 8, Errors)
+LAPACK(dsterf, DSTERF, 4)
+LAPACK(dpteqr, DPTEQR, 8)
 
-LAPACK(dstedc, DSTEDC, 11, Errors, IWORK(9))
-LAPACK(dlaed0, DLAED0, 12, Errors, WORK(11, 5 * a[3]))
+LAPACK(dstedc, DSTEDC, 11, IWORK(9))
+LAPACK(dlaed0, DLAED0, 12, WORK(11, 5 * a[3]))
 INTERNAL(xdlaed0, 12)
-LAPACK(dlaed1, DLAED1, 10, Errors, INOUT(5, a[1]), WORK(9, 4 * a[1]))
-LAPACK(dlaed2, DLAED2, 17, Errors, INOUT(7, a[2]), OUT(13, a[2]), OUT(14, a[2]), OUT(15, a[2]), OUT(16, a[2]))
-LAPACK(dlaed3, DLAED3, 14, Errors, IN(10, min(a[1], a[2])), IN(11, min(a[2], 2)))
-LAPACK(dlaed4, DLAED4, 8, Errors)
-LAPACK(dlaed5, DLAED5, 6, Errors)
-LAPACK(dlaed6, DLAED6, 8, Errors)
-LAPACK(dlaed7, DLAED7, 22, Errors, INOUT(10, a[2]), INOUT(14, node(a, 4) + 1, merges(a)),
+LAPACK(dlaed1, DLAED1, 10, INOUT(5, a[1]), WORK(9, 4 * a[1]))
+LAPACK(dlaed2, DLAED2, 17, INOUT(7, a[2]), OUT(13, a[2]), OUT(14, a[2]), OUT(15, a[2]), OUT(16, a[2]))
+LAPACK(dlaed3, DLAED3, 14, IN(10, min(a[1], a[2])), IN(11, min(a[2], 2)))
+LAPACK(dlaed4, DLAED4, 8)
+LAPACK(dlaed5, DLAED5, 6)
+LAPACK(dlaed6, DLAED6, 8)
+LAPACK(dlaed7, DLAED7, 22, INOUT(10, a[2]), INOUT(14, node(a, 4) + 1, merges(a)),
        INOUT(15, node(a, 4) + 1, merges(a)), INOUT(16, with_record(a, 15, a[2]), merges(a)),
        INOUT(17, node(a, 4) + 1, merges(a)), INOUT(18, 2 * with_record(a, 17, a[2] - 1), merges(a)),
        WORK(21, 4 * a[2]))
-LAPACK(dlaed8, DLAED8, 22, Errors, IN(8, a[3]), OUT(16, a[3]), OUT(18, 2 * a[3]), OUT(20, a[3]),
-       OUT(21, a[3]))
-LAPACK(dlaed9, DLAED9, 13, Errors)
-LAPACK(dlaeda, DLAEDA, 14, Errors, IN(5, behind_children(a, 2), reads_from_level(a, 1)),
+LAPACK(dlaed8, DLAED8, 22, IN(8, a[3]), OUT(16, a[3]), OUT(18, 2 * a[3]), OUT(20, a[3]), OUT(21, a[3]))
+LAPACK(dlaed9, DLAED9, 13)
+LAPACK(dlaeda, DLAEDA, 14, IN(5, behind_children(a, 2), reads_from_level(a, 1)),
        IN(6, used(a, 5, behind_children(a, 2)), reads_from_level(a, 1)),
        IN(7, behind_children(a, 2), reads_from_level(a, 1)),
        IN(8, 2 * used(a, 7, behind_children(a, 2)), reads_from_level(a, 1)),

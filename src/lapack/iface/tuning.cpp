@@ -4,7 +4,7 @@
 #ifdef _WIN32  // there the numerical routines alone are public
 INTERNAL(ilaenv, 7)
 #else
-LAPACK(ilaenv, ILAENV, 7, Errors)
+LAPACK(ilaenv, ILAENV, 7)
 #endif
 INTERNAL(iparmq, 7)
 INTERNAL(ilaenv_steqr, 7)

@@ -32,7 +32,7 @@ Info form_q(Uplo uplo, idx n, idx kd, DMat a, DArray tau, DArray work, idx lwork
   xdlaset('A', n - m, n - m, 0, 1, a.from(unit, unit));
   if (m == 0) return 0;
   tau(uplo == Lower ? m : kd + 1) = 0;  // a column with one entry had no reflector
-  return uplo == Lower ? ao_dorgqr(m, m, m, a.from(first, first), tau, work, lwork)
+  return uplo == Lower ? dorgqr(m, m, m, a.from(first, first), tau, work, lwork)
                        : dorgql(m, m, m, a, tau.from(kd + 1), work, lwork);
 }
 

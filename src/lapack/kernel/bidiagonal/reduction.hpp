@@ -8,7 +8,6 @@ namespace lapack {
 // B is upper for m >= n, else lower. The reflectors of Q stand in the columns of A below B, those of P in the
 // rows beside it. dgebrd checks nothing.
 Info dgebrd(idx m, idx n, DMat a, DArray d, DArray e, DArray tauq, DArray taup, DArray work, idx lwork);
-inline constexpr auto& ao_dgebrd = dgebrd;
 // A reflector at a time, with max(m, n) elements of work.
 Info dgebd2(idx m, idx n, DMat a, DArray d, DArray e, DArray tauq, DArray taup, DArray work);
 // The first nb rows and columns, with the units of their reflectors V and U in place of B. The rest of A

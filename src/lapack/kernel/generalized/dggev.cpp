@@ -58,7 +58,7 @@ struct Eigenproblem {
       return failed == 0;
     };
     const auto apply = [&](idx columns, DMat x) {
-      return went_well(ao_dormqr('L', 'T', m, columns, m, reflectors, tau, x, work, lwork));
+      return went_well(dormqr('L', 'T', m, columns, m, reflectors, tau, x, work, lwork));
     };
     if (!went_well(ao_dgeqrf(m, m, reflectors, tau, work, lwork)) || !apply(m, a.from(ilo, ilo)))
       return failed;
@@ -69,7 +69,7 @@ struct Eigenproblem {
     if (!left) return 0;
     dlaset('A', n, n, 0, 1, vl);
     dlacpy('L', m, m, reflectors, vl.from(ilo, ilo));
-    went_well(ao_dorgqr(m, m, m, vl.from(ilo, ilo), tau, work, lwork));
+    went_well(dorgqr(m, m, m, vl.from(ilo, ilo), tau, work, lwork));
     return failed;
   }
 

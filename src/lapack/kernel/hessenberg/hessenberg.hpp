@@ -16,7 +16,6 @@ void undo_balancing(char job, idx n, idx ilo, idx ihi, CArray scale, bool invers
 
 // A := H = Q' A Q, with the reflectors of Q below the subdiagonal and in tau. No argument is checked.
 Info dgehrd(idx n, idx ilo, idx ihi, DMat a, DArray tau, DArray work, idx lwork);
-inline constexpr auto& ao_dgehrd = dgehrd;
 // The same column by column; work holds n numbers.
 Info dgehd2(idx n, idx ilo, idx ihi, DMat a, DArray tau, DArray work);
 // Clears the first nb columns of A, which has n rows, below the k-th subdiagonal by Q = I - V T V', and makes

@@ -30,9 +30,9 @@ Info dgels(char trans, idx m, idx n, idx nrhs, DMat a, DMat b, DArray work, idx 
     return wrong;
   if (problem.solved()) return 0;
   const DArray tau = work, rest = work.from(k + 1);
-  if (const Info failed = (tall ? ao_dgeqrf : ao_dgelqf)(m, n, a, tau, rest, lwork - k)) return failed;
+  if (const Info failed = (tall ? ao_dgeqrf : dgelqf)(m, n, a, tau, rest, lwork - k)) return failed;
   const auto multiply = [&] {
-    (tall ? ao_dormqr : dormlq)('L', other(as<Op>(trans)), order, nrhs, k, a, tau, b, rest, lwork - k);
+    (tall ? dormqr : dormlq)('L', other(as<Op>(trans)), order, nrhs, k, a, tau, b, rest, lwork - k);
   };
   if (overdetermined) multiply();
   if (const Info zero = dtrtrs(tall ? 'U' : 'L', trans, 'N', k, nrhs, a, b)) return zero;

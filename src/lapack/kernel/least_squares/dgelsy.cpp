@@ -67,7 +67,7 @@ struct LeastSquares {
     }
 
     if (rank < n) lwork ? dtzrzf(rank, n, a, of_z, rest, lwork - 2 * k) : dtzrqf(rank, n, a, of_z);
-    lwork ? ao_dormqr('L', 'T', m, nrhs, k, a, of_q, b, rest, lwork - 2 * k)
+    lwork ? dormqr('L', 'T', m, nrhs, k, a, of_q, b, rest, lwork - 2 * k)
           : dorm2r('L', 'T', m, nrhs, k, a, of_q, b, rest);
     eager_worker.trsm(Left, Upper, NoTrans, NonUnit, rank, nrhs, 1, a, b);
     dlaset('A', n - rank, nrhs, 0, 0, b.from(rank + 1, 1));

@@ -51,7 +51,7 @@ Info dggqrf(idx n, idx m, idx p, DMat a, DArray taua, DMat b, DArray taub, DArra
                                             holds(b, n, 8), enough(lwork, least, 11)});
   if (wrong || lwork == -1) return wrong;
   if (const Info failed = w.call(ao_dgeqrf, n, m, a, taua)) return failed;
-  w.call(ao_dormqr, 'L', 'T', n, p, min(n, m), a, taua, b);
+  w.call(dormqr, 'L', 'T', n, p, min(n, m), a, taua, b);
   if (const Info failed = w.call(dgerqf, n, p, b, taub)) return failed;
   return w.tell();
 }
@@ -82,7 +82,7 @@ Info dgglse(idx m, idx n, idx p, DMat a, DMat b, DArray c, DArray d, DArray x, D
   if (wrong || lwork == -1 || n == 0) return wrong;
   const DArray of_q = work, of_z = work.from(p + 1);
   if (const Info failed = w.call(dggrqf, p, m, n, b, of_q, a, of_z)) return failed;
-  w.call(ao_dormqr, 'L', 'T', m, 1, k, a, of_z, column(m, c));
+  w.call(dormqr, 'L', 'T', m, 1, k, a, of_z, column(m, c));
   if (p > 0 && !solve(p, b.from(1, free + 1), d, x.from(free + 1))) return 1;
   blas::xdgemv(NoTrans, free, p, -1, a.from(1, free + 1), d, 1, c);
   if (!solve(free, a, c, x)) return 2;
@@ -113,7 +113,7 @@ Info dggglm(idx n, idx m, idx p, DMat a, DMat b, DArray d, DArray x, DArray y, D
   if (n == 0) return 0;
   const DArray of_q = work, of_z = work.from(m + 1);
   if (const Info failed = w.call(dggqrf, n, m, p, a, of_q, b, of_z)) return failed;
-  w.call(ao_dormqr, 'L', 'T', n, 1, m, a, of_q, column(n, d));
+  w.call(dormqr, 'L', 'T', n, 1, m, a, of_q, column(n, d));
   if (!solve(fixed, b.from(m + 1, zeros + 1), d.from(m + 1), y.from(zeros + 1))) return 1;
   blas::xdgemv(NoTrans, m, fixed, -1, b.from(1, zeros + 1), y.from(zeros + 1), 1, d);
   if (!solve(m, a, d, x)) return 2;

@@ -220,8 +220,6 @@ Info xdormqr(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMQR", QR).bl
 Info xdormql(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMQL", QL).blocked(work, lwork, 1); }
 Info xdormlq(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMLQ", LQ).blocked(work, lwork, 1); }
 Info xdormrq(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMRQ", RQ).blocked(work, lwork, 1); }
-Info ao_dormqr(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMQR", QR).blocked(work, lwork); }
-Info ao_dormql(OPERANDS, DArray work, idx lwork) { return PRODUCT("DORMQL", QL).blocked(work, lwork); }
 Info errchk_dormqr(OPERANDS, DArray, idx lwork) { return PRODUCT("DORMQR", QR).check(lwork, cdecl_xerbla); }
 Info errchk_dormql(OPERANDS, DArray, idx lwork) { return PRODUCT("DORMQL", QL).check(lwork, cdecl_xerbla); }
 Info dorm2r(OPERANDS, DArray work) { return PRODUCT("DORM2R", QR).unblocked(work); }

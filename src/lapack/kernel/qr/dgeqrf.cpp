@@ -107,13 +107,6 @@ Info dgerqf(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork) {
   return wrong ? wrong : mirrored("DGERQF", RQ, m, n, a, tau, work, lwork);
 }
 
-Info ao_dgeqlf(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork) {
-  return dgeqlf(m, n, a, tau, work, lwork);
-}
-Info ao_dgelqf(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork) {
-  return dgelqf(m, n, a, tau, work, lwork);
-}
-
 Info errchk_dgeqrf(idx m, idx n, DMat a, DArray, DArray, idx lwork) {
   return check("DGEQRF", QR, m, n, a, lwork, cdecl_xerbla);
 }

@@ -183,7 +183,6 @@ Info xdorgqr(OPERANDS, DArray work, idx lwork) { return CALL("DORGQR", QR).block
 Info xdorgql(OPERANDS, DArray work, idx lwork) { return CALL("DORGQL", QL).blocked(work, lwork, 1); }
 Info xdorglq(OPERANDS, DArray work, idx lwork) { return CALL("DORGLQ", LQ).blocked(work, lwork, 1); }
 Info xdorgrq(OPERANDS, DArray work, idx lwork) { return CALL("DORGRQ", RQ).blocked(work, lwork, 1); }
-Info ao_dorgqr(OPERANDS, DArray work, idx lwork) { return CALL("DORGQR", QR).blocked(work, lwork); }
 Info errchk_dorgqr(OPERANDS, DArray, idx lwork) { return CALL("DORGQR", QR).check(lwork, cdecl_xerbla); }
 Info dorg2r(OPERANDS, DArray work) { return CALL("DORG2R", QR).unblocked(work); }
 Info dorg2l(OPERANDS, DArray work) { return CALL("DORG2L", QL).unblocked(work); }

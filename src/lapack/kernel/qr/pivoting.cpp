@@ -310,7 +310,7 @@ Info dgeqp3(idx m, idx n, DMat a, Array<idx> jpvt, DArray tau, DArray work, idx 
   if (fixed > 0) {
     if (const Info failed = ao_dgeqrf(m, fixed, a, tau, work, lwork)) return failed;
     used = max(used, idx(work(1)));
-    if (fixed < n) ao_dormqr('L', 'T', m, n - fixed, fixed, a, tau, a.from(1, fixed + 1), work, lwork);
+    if (fixed < n) dormqr('L', 'T', m, n - fixed, fixed, a, tau, a.from(1, fixed + 1), work, lwork);
     used = max(used, idx(work(1)));
   }
   if (fixed < k) {

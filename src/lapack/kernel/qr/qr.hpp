@@ -16,8 +16,8 @@ namespace lapack {
 
 using BlockedFactorization = Info(idx m, idx n, DMat a, DArray tau, DArray work, idx lwork);
 using UnblockedFactorization = Info(idx m, idx n, DMat a, DArray tau, DArray work);
-// Only dgerqf checks its arguments. Drivers call the forms that may share their work with coprocessors.
-[[nodiscard]] BlockedFactorization dgeqrf, dgeqlf, dgelqf, dgerqf, xdgeqrf, ao_dgeqrf, ao_dgeqlf, ao_dgelqf;
+// Only dgerqf checks its arguments. Drivers call ao_dgeqrf, which may share the work with coprocessors.
+[[nodiscard]] BlockedFactorization dgeqrf, dgeqlf, dgelqf, dgerqf, xdgeqrf, ao_dgeqrf;
 [[nodiscard]] BlockedFactorization errchk_dgeqrf, errchk_dgeqlf, errchk_dgelqf;
 UnblockedFactorization dgeqr2, dgeql2, dgelq2, dgerq2;
 
@@ -57,7 +57,7 @@ using BlockedProduct = Info(char side, char trans, idx m, idx n, idx k, CMat a, 
                             DArray work, idx lwork);
 using UnblockedProduct = Info(char side, char trans, idx m, idx n, idx k, CMat a, CArray tau, DMat c,
                               DArray work);
-BlockedProduct dormqr, dormql, dormlq, dormrq, xdormqr, xdormql, xdormlq, xdormrq, ao_dormqr, ao_dormql;
+BlockedProduct dormqr, dormql, dormlq, dormrq, xdormqr, xdormql, xdormlq, xdormrq;
 BlockedProduct errchk_dormqr, errchk_dormql;
 UnblockedProduct dorm2r, dorm2l, dorml2, dormr2;
 
@@ -65,8 +65,7 @@ UnblockedProduct dorm2r, dorm2l, dorml2, dormr2;
 
 using BlockedGeneration = Info(idx m, idx n, idx k, DMat a, CArray tau, DArray work, idx lwork);
 using UnblockedGeneration = Info(idx m, idx n, idx k, DMat a, CArray tau, DArray work);
-BlockedGeneration dorgqr, dorgql, dorglq, dorgrq, xdorgqr, xdorgql, xdorglq, xdorgrq, ao_dorgqr,
-    errchk_dorgqr;
+BlockedGeneration dorgqr, dorgql, dorglq, dorgrq, xdorgqr, xdorgql, xdorglq, xdorgrq, errchk_dorgqr;
 UnblockedGeneration dorg2r, dorg2l, dorgl2, dorgr2;
 
 // --- The same two for the reductions to tridiagonal (full and packed), Hessenberg and bidiagonal form ---
@@ -81,7 +80,7 @@ Info dormbr(char vect, char side, char trans, idx m, idx n, idx k, CMat a, CArra
 Info dorgtr(char uplo, idx n, DMat a, CArray tau, DArray work, idx lwork);
 Info dopgtr(char uplo, idx n, CArray ap, CArray tau, DMat q, DArray work);
 using HessenbergGeneration = Info(idx n, idx ilo, idx ihi, DMat a, CArray tau, DArray work, idx lwork);
-HessenbergGeneration dorghr, ao_dorghr, errchk_dorghr;
+HessenbergGeneration dorghr, errchk_dorghr;
 Info dorgbr(char vect, idx m, idx n, idx k, DMat a, CArray tau, DArray work, idx lwork);
 
 }  // namespace lapack

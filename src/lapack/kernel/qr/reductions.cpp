@@ -41,7 +41,7 @@ struct Target {
            ilaenv(BlockSize, by_form(form, "DORMQR", "DORMQL", "DORMLQ"), side, inner.m, inner.n, whole - 1);
   }
   void multiply(Form form, char trans, idx k, CMat a, CArray tau, DArray work, idx lwork) const {
-    by_form(form, ao_dormqr, ao_dormql, dormlq)(side, trans, m, n, k, a, tau, c, work, lwork);
+    by_form(form, dormqr, dormql, dormlq)(side, trans, m, n, k, a, tau, c, work, lwork);
   }
   void multiply_one_off(Form form, char trans, CMat a, CArray tau, DArray work, idx lwork) const {
     if (order() > 1)
@@ -51,7 +51,7 @@ struct Target {
   }
 };
 
-BlockedGeneration* generator(Form form) { return by_form(form, ao_dorgqr, dorgql, dorglq); }
+BlockedGeneration* generator(Form form) { return by_form(form, dorgqr, dorgql, dorglq); }
 
 // Moves the vectors by a line, to where a factorization would have left them, and makes Q of order n >= 1.
 void generate_one_off(Form form, idx n, DMat a, CArray tau, DArray work, idx lwork) {
@@ -185,10 +185,6 @@ Info dorghr(idx n, idx ilo, idx ihi, DMat a, CArray tau, DArray work, idx lwork)
     if (active > 0) generate_one_off(QR, active, a.from(ilo, ilo), tau.from(ilo), work, lwork);
   }
   return with_best(work, best_one_off(QR, active));
-}
-
-Info ao_dorghr(idx n, idx ilo, idx ihi, DMat a, CArray tau, DArray work, idx lwork) {
-  return dorghr(n, ilo, ihi, a, tau, work, lwork);
 }
 
 Info dorgbr(char vect, idx m, idx n, idx k, DMat a, CArray tau, DArray work, idx lwork) {

@@ -79,7 +79,7 @@ struct Window {
     dlarf(Left, n, order, work, tau, t, rest);
     dlarf(Right, n, n, work, tau, t, rest);
     dlarf(Right, order, n, work, tau, v, rest);
-    ao_dgehrd(order, 1, n, t, work, rest, lwork - order);
+    dgehrd(order, 1, n, t, work, rest, lwork - order);
     dormhr('R', 'N', order, n, 1, n, t, work, v, rest, lwork - order);
   }
 };
@@ -90,7 +90,7 @@ idx best_work_of_deflation(idx window) {
   if (window <= 2) return 1;
   double reduction, product;
   const DMat none{nullptr, window};
-  ao_dgehrd(window, 1, window - 1, none, nullptr, &reduction, -1);
+  dgehrd(window, 1, window - 1, none, nullptr, &reduction, -1);
   dormhr('R', 'N', window, window, 1, window - 1, none, nullptr, none, &product, -1);
   return window + idx(max(reduction, product));
 }

@@ -99,10 +99,10 @@ struct Eigenproblem {
   // The eigenvalues and vectors of the balanced matrix.
   Info solve(idx ilo, idx ihi, DArray work, idx lwork) const {
     const bool symmetric = is_symmetric(n, a);
-    ao_dgehrd(n, ilo, ihi, a, work, work.from(n + 1), lwork - n);
+    dgehrd(n, ilo, ihi, a, work, work.from(n + 1), lwork - n);
     if (vectors()) {
       dlacpy('L', n, n, a, schur_vectors());
-      if (const Info bad = ao_dorghr(n, ilo, ihi, schur_vectors(), work, work.from(n + 1), lwork - n))
+      if (const Info bad = dorghr(n, ilo, ihi, schur_vectors(), work, work.from(n + 1), lwork - n))
         return bad;
     }
     const Info failed = iterate(ilo, ihi, work, lwork);

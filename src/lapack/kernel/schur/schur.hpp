@@ -15,7 +15,6 @@ namespace lapack {
 // lwork.
 Info dgeev(char jobvl, char jobvr, idx n, DMat a, DArray wr, DArray wi, DMat vl, DMat vr, DArray work,
            idx lwork);
-inline constexpr auto& ao_dgeev = dgeev;
 // The same with a choice of the balancing (dgebal) and with condition numbers (dtrsna). Scaling that would
 // spoil the eigenvalues is left out; `scale` then has ones.
 Info dgeevx(char balanc, char jobvl, char jobvr, char sense, idx n, DMat a, DArray wr, DArray wi, DMat vl,

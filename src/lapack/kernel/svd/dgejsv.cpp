@@ -149,13 +149,13 @@ struct PreconditionedJacobi {
   void finish_left(idx normalised) const {
     const Work rest = work.after(n);
     continue_orthogonal(rank, m, u_columns, u);
-    ao_dormqr('L', 'N', m, u_columns, n, a, tau(), u, rest.p, rest.length);
+    dormqr('L', 'N', m, u_columns, n, a, tau(), u, rest.p, rest.length);
     normalise(m, normalised, u);
     if (sorts_rows) dlaswp(u_columns, u, 1, m - 1, row_pivots(), -1);
   }
   void apply_q2(DMat reflectors, Work rest) const {
     continue_orthogonal(rank, n, n, v);
-    ao_dormqr('L', 'N', n, n, rank, reflectors, tau2(), v, rest.p, rest.length);
+    dormqr('L', 'N', n, n, rank, reflectors, tau2(), v, rest.p, rest.length);
   }
   void finish_right(DArray spare) const {
     permute_rows(n, iwork, v, spare);
@@ -261,7 +261,7 @@ struct PreconditionedJacobi {
       jacobi('L', v, work);
     } else {
       clear(Lower, rank, a);
-      if (Info stop = ao_dgelqf(rank, n, a, tau(), rest.p, rest.length)) return stop;
+      if (Info stop = dgelqf(rank, n, a, tau(), rest.p, rest.length)) return stop;
       dlacpy('L', rank, rank, a, v);
       if (Info stop = through_second_factor(rank, v)) return stop;
       continue_orthogonal(rank, n, n, v);
@@ -346,7 +346,7 @@ struct PreconditionedJacobi {
     dlacpy('A', n, rank, v, second);
     clear_or_mirror(Lower, v, std::sqrt(small));
     const DArray tau3 = rest.take(rank);
-    if (Info stop = ao_dgelqf(rank, rank, v, tau3, rest.p, rest.length)) return stop;
+    if (Info stop = dgelqf(rank, rank, v, tau3, rest.p, rest.length)) return stop;
     const DMat scaled{rest.p.p, rank};
     dlacpy('L', rank, rank, v, scaled);
     for (idx p = 1; p <= rank; ++p) normalise(p, scaled.right(p, 1));
@@ -415,7 +415,7 @@ struct PreconditionedJacobi {
         const Work rest = work.after(1);
         dlacpy('A', m, 1, a, u);
         dgeqr2(m, 1, u, tau(), rest.p);
-        ao_dorgqr(m, m, 1, u, tau(), rest.p, rest.length);
+        dorgqr(m, m, 1, u, tau(), rest.p, rest.length);
       }
       dlacpy('A', m, 1, a, u);
     }

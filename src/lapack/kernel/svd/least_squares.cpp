@@ -51,7 +51,7 @@ struct Problem {
     const DArray tau = work.p;
     Work rest = work.after(k);
     if (Info stop = shape.factor(a, tau, rest)) return stop;
-    if (tall) ao_dormqr('L', 'T', m, nrhs, n, a, tau, b, rest.p, rest.length);
+    if (tall) dormqr('L', 'T', m, nrhs, n, a, tau, b, rest.p, rest.length);
     const DMat triangle = tall ? a : rest.take(k, k);
     shape.isolate_triangle(a, triangle);
     if (Info failure = through_bidiagonal(shape.square(), triangle, tall ? work : rest, solver))
@@ -153,8 +153,8 @@ Length best_of_dgelss(const Problem& p) {
       max(5 * k, 3 * k + longest({inner.to_reduce(), to_apply, inner.to_form(Right, order)}));
   if (!factors) return max(reducing, n * nrhs);
   const Length factoring = k + max(shape.to_factor(), asked([&](Work query) {
-                                     (tall ? ao_dormqr : dormlq)('L', 'T', longer, p.nrhs, order, p.a, {},
-                                                                 p.b, query.p, query.length);
+                                     (tall ? dormqr : dormlq)('L', 'T', longer, p.nrhs, order, p.a, {}, p.b,
+                                                              query.p, query.length);
                                    }));
   return max(factoring, tall ? max(reducing, k * nrhs) : k * k + k + max(reducing, k * nrhs));
 }

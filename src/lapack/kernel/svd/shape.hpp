@@ -36,10 +36,10 @@ struct SvdShape {
   SvdShape square() const { return {k, k}; }
   // QR or LQ, and the first `count` long vectors of its Q.
   Info factor(DMat a, DArray tau, Work work) const {
-    return (tall ? ao_dgeqrf : ao_dgelqf)(m, n, a, tau, work.p, work.length);
+    return (tall ? ao_dgeqrf : dgelqf)(m, n, a, tau, work.p, work.length);
   }
   void generate(idx count, DMat q, CArray tau, Work work) const {
-    if (tall) ao_dorgqr(m, count, k, q, tau, work.p, work.length);
+    if (tall) dorgqr(m, count, k, q, tau, work.p, work.length);
     else dorglq(count, n, k, q, tau, work.p, work.length);
   }
   // B := the triangle alone, k x k; B may be A.
@@ -54,7 +54,7 @@ struct SvdShape {
     return asked([&](Work query) { factor(none(), {}, query); });
   }
   Length to_reduce() const {
-    return asked([&](Work query) { ao_dgebrd(m, n, none(), {}, {}, {}, {}, query.p, query.length); });
+    return asked([&](Work query) { dgebrd(m, n, none(), {}, {}, {}, {}, query.p, query.length); });
   }
   // For `count` columns of Q (Left) or rows of P'.
   Length to_form(Side side, idx count) const {
@@ -74,7 +74,7 @@ struct Reduced {
   DArray e = rest.take(shape.k), tauq = rest.take(shape.k), taup = rest.take(shape.k);
 
   Reduced(SvdShape shape, DMat a, DArray d, Work work) : shape(shape), a(a), rest(work) {
-    ao_dgebrd(shape.m, shape.n, a, d, e, tauq, taup, rest.p, rest.length);
+    dgebrd(shape.m, shape.n, a, d, e, tauq, taup, rest.p, rest.length);
   }
   char uplo() const { return shape.tall ? 'U' : 'L'; }
   // C := op(Q) C, or with P from the given side.

@@ -10,7 +10,6 @@ namespace lapack {
 // By QR iteration. A job asks for All vectors of its side, the first min(m, n) (S), the same Over A, or None.
 // After a failure work(2 ...) holds what is left beside the diagonal. It checks only lwork.
 Info dgesvd(char jobu, char jobvt, idx m, idx n, DMat a, DArray s, DMat u, DMat vt, DArray work, idx lwork);
-inline constexpr auto& ao_dgesvd = dgesvd;
 // By divide and conquer, with one job for both sides; O puts the larger of U and VT over A.
 Info dgesdd(char jobz, idx m, idx n, DMat a, DArray s, DMat u, DMat vt, DArray work, idx lwork,
             Array<idx> iwork);

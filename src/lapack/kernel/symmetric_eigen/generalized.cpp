@@ -22,7 +22,7 @@ struct FullPencil {
   DMat a, b;
 
   Info factor() const { return ao_dpotrf(uplo, n, b); }
-  void reduce() const { ao_dsygst(itype, uplo, n, a, b); }
+  void reduce() const { dsygst(itype, uplo, n, a, b); }
   void transform_back(idx m, DMat z) const {
     (itype == 3 ? blas::dtrmm : blas::dtrsm)(Left, as<Uplo>(uplo), way_back(itype, uplo), NonUnit, n, m, 1, b,
                                              z);
@@ -106,7 +106,7 @@ Info dsygvd(idx itype, char jobz, char uplo, idx n, DMat a, DMat b, DArray w, TW
   double best = n <= 1 || is(jobz, 'V') ? least.work : 2 * n + best_work_of_dsytrd('U', n);
   const Info info = with_lengths("DSYGVD", least, best, work, lwork, 11, iwork, liwork, [&] {
     return solve(pencil, jobz, n, a, [&] {
-      const Info solved = ao_dsyevd(jobz, uplo, n, a, w, work, lwork, iwork, liwork);
+      const Info solved = dsyevd(jobz, uplo, n, a, w, work, lwork, iwork, liwork);
       best = max(best, work(1));
       return solved;
     });

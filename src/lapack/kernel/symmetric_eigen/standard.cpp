@@ -62,9 +62,6 @@ Info dsyevd(char jobz, char uplo, idx n, DMat a, DArray w, TWO_AREAS) {
     return all_by_halves(InFull(jobz, uplo, n, a, lwork < best ? 0 : kd), w, a, {work, lwork}, iwork, liwork);
   });
 }
-Info ao_dsyevd(char jobz, char uplo, idx n, DMat a, DArray w, TWO_AREAS) {
-  return dsyevd(jobz, uplo, n, a, w, work, lwork, iwork, liwork);
-}
 
 Info dsyevx(char jobz, char range, char uplo, idx n, DMat a, SELECTED, DArray work, idx lwork,
             Array<idx> iwork, Array<idx> ifail) {

@@ -22,7 +22,7 @@ void InFull::scale(const IntoRange& range) const { range.apply(n, n, a, uplo); }
 void InFull::reduce(DArray d, DArray e, Work& work) {
   tau = work.take(n);
   if (kd > 0) two_stages(vectors ? 'V' : 'N', uplo, n, kd, a, d, e, tau, a, work.p, work.length);
-  else ao_dsytrd(uplo, n, a, d, e, tau, work.p, work.length);
+  else dsytrd(uplo, n, a, d, e, tau, work.p, work.length);
 }
 void InFull::form_q(DMat z, Work work) const {
   if (!keeps_q_in(z)) dlacpy(kd > 0 ? 'A' : uplo, n, n, a, z);

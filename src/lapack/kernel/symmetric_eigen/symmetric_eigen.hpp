@@ -22,7 +22,7 @@ namespace lapack {
 // Large matrices are reduced in two stages, by dsyev and dsyevd only with the work area that they ask for.
 Info dsyev(char jobz, char uplo, idx n, DMat a, DArray w, DArray work, idx lwork);
 using FullDivideAndConquer = Info(char jobz, char uplo, idx n, DMat a, DArray w, TWO_AREAS);
-FullDivideAndConquer dsyevd, ao_dsyevd, errchk_dsyevd;  // only the last checks arguments
+FullDivideAndConquer dsyevd, errchk_dsyevd;  // only the last checks arguments
 Info dsyevx(char jobz, char range, char uplo, idx n, DMat a, SELECTED, DArray work, idx lwork,
             Array<idx> iwork, Array<idx> ifail);
 Info dsyevr(char jobz, char range, char uplo, idx n, DMat a, SELECTED, Array<idx> isuppz, TWO_AREAS);

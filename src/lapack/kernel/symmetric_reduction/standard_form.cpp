@@ -141,7 +141,6 @@ Info dsygst(idx itype, char uplo, idx n, DMat a, CMat b) {
   Pencil{as<Uplo>(uplo), n, a, b}.by_blocks(itype == 1, nb);
   return 0;
 }
-Info ao_dsygst(idx itype, char uplo, idx n, DMat a, CMat b) { return dsygst(itype, uplo, n, a, b); }
 
 Info dsygs2(idx itype, char uplo, idx n, DMat a, CMat b) {
   if (Info bad = first_wrong(

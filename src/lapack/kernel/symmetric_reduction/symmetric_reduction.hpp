@@ -10,7 +10,6 @@ namespace lapack {
 // They begin with the first column of a lower triangle and the last of an upper one. dsytrd checks no
 // argument.
 Info dsytrd(char uplo, idx n, DMat a, DArray d, DArray e, DArray tau, DArray work, idx lwork);
-Info ao_dsytrd(char uplo, idx n, DMat a, DArray d, DArray e, DArray tau, DArray work, idx lwork);
 Info dsptrd(char uplo, idx n, DArray ap, DArray d, DArray e, DArray tau);
 // The length of the work area that dsytrd asks for.
 idx best_work_of_dsytrd(char uplo, idx n);
@@ -32,7 +31,6 @@ void dlatdp(Uplo uplo, idx n, idx nb, DArray ap, DArray e, DArray tau, DMat work
 // With the Cholesky factor of B = L L' given, A := inv(L) A inv(L') for itype 1, else L' A L. dsygst checks
 // no argument; dsygs2 and dspgst go a column at a time.
 Info dsygst(idx itype, char uplo, idx n, DMat a, CMat b);
-Info ao_dsygst(idx itype, char uplo, idx n, DMat a, CMat b);
 Info dsygs2(idx itype, char uplo, idx n, DMat a, CMat b);
 Info dspgst(idx itype, char uplo, idx n, DArray ap, CArray bp);
 

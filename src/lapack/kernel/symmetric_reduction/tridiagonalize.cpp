@@ -293,9 +293,6 @@ idx best_work_of_dsytrd(char uplo, idx n) { return best_work(uplo, n, serv::get_
 Info dsytrd(char uplo, idx n, DMat a, DArray d, DArray e, DArray tau, DArray work, idx lwork) {
   return reduce_full(uplo, n, a, d, e, tau, work, lwork, serv::get_max_threads());
 }
-Info ao_dsytrd(char uplo, idx n, DMat a, DArray d, DArray e, DArray tau, DArray work, idx lwork) {
-  return dsytrd(uplo, n, a, d, e, tau, work, lwork);
-}
 Info xdsytrd(char uplo, idx n, DMat a, DArray d, DArray e, DArray tau, DArray work, idx lwork) {
   if (Info bad =
           first_wrong("DSYTRD", {letter<Uplo>(uplo, 1), size(n, 2), holds(a, n, 4), enough(lwork, 1, 9)}))
