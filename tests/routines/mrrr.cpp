@@ -15,8 +15,8 @@ Argument discs(int n) {
   return vector(2 * n).filled([](long i, long) { return i / 2 + (i % 2 ? 1.02 : 0.98); });
 }
 Argument one_block(int n) { return pivots(n).filled(n); }
-Argument first(int n) { return number(std::min(n, 2) + (n == 0)).refusing(0); }
-Argument last(int n) { return number(n).refusing(n + 1); }
+Argument first(int n) { return number(std::min(n, 2) + (n == 0)).refusing(0).not_for_queries(); }
+Argument last(int n) { return number(n).refusing(n + 1).not_for_queries(); }
 const Argument pivmin = real(1e-300);
 
 // clang-format off
@@ -25,8 +25,8 @@ const Family family{"mrrr", {
     ROUTINE(dlaebz, number(1), number(0), number(n), number(1), number(1), number(0), real(0), real(0), pivmin, diagonal(n), beside(n), squares(n), pivots(1), vector(2), vector(1), number(0), pivots(2), scratch(1), iscratch(1), info),
     ROUTINE(dstein, size(n), diagonal(n), vector(n).filled(1e-9), size(n), diagonal(n), pivots(n).filled(1), one_block(n), matrix(n, n), ld(n), scratch(5 * n), iscratch(n), pivots(n).filled(0), info),
     ROUTINE(ddisna, letter('L'), size(n + 1), size(n), diagonal(n), vector(n), info),
-    ROUTINE(dstemr, letter('V'), letter('A'), size(n), diagonal(n), beside(n), real(0), real(0), number(0), number(0), number(0), vector(n), matrix(n, n), ld(n), number(n).refusing(n - 1).out_of_turn(), pivots(2 * n), number(0), work, length(18 * n).out_of_turn(17), iwork, length(10 * n).out_of_turn(19), info),
-    ROUTINE(dstegr, letter('V'), letter('I'), size(n), diagonal(n), beside(n), real(0), real(0), first(n), last(n), real(0), number(0), vector(n), matrix(n, n), ld(n).out_of_turn(13), pivots(2 * n), work, length(18 * n), iwork, length(10 * n), info).reported_as("DSTEMR").orders(1),
+    ROUTINE(dstemr, letter('V'), letter('A'), size(n), diagonal(n), beside(n), real(0), real(1), number(0), number(0), number(0), vector(n), matrix(n, n), ld(n), number(n).refusing(n - 1).out_of_turn(), pivots(2 * n), number(0), work, length(18 * n).out_of_turn(17), iwork, length(10 * n).out_of_turn(19), info),
+    ROUTINE(dstegr, letter('V'), letter('I'), size(n), diagonal(n), beside(n), real(0), real(1), first(n), last(n), real(0), number(0), vector(n), matrix(n, n), ld(n).out_of_turn(13), pivots(2 * n), work, length(18 * n), iwork, length(10 * n), info).reported_as("DSTEMR").orders(1),
     ROUTINE(dlarrr, number(n), diagonal(n), beside(n), info),
     ROUTINE(dlarra, number(n), diagonal(n), beside(n), squares(n), real(1e-3), real(1), number(0), pivots(n), info),
     ROUTINE(dlarre, option('A'), number(n), real(0), real(0), number(0), number(0), diagonal(n), beside(n), squares(n), real(1e-8), real(1e-10), real(1e-16), number(0), pivots(n), number(0), vector(n), vector(n), vector(n), pivots(n), pivots(n), vector(2 * n), real(0), scratch(6 * n), iscratch(5 * n), info),

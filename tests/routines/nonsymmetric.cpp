@@ -102,7 +102,7 @@ const Family generalized{"generalized", {
     ROUTINE(dlag2, schur(2), number(2), triangle(2), number(2), real(1e-300), out, out, out, out, out),
     ROUTINE(dlagv2, square(2), number(2), triangle(2), number(2), vector(2), vector(2), vector(2), out, out, out, out),
     ROUTINE(dtgex2, yes, yes, number(n), schur(n), number(n), triangle(n), number(n), square(n), number(n), square(n), number(n), number(1), number(2), number(1), scratch(std::max(18, 3 * n)), number(std::max(18, 3 * n)), info),
-    ROUTINE(dtgexc, yes, yes, size(n), schur(n), ld(n), triangle(n), ld(n), square(n), ld(n), square(n), ld(n), row(1), last_row(n), work, length(n <= 1 ? 1 : 4 * n + 16), info).orders(1),
+    ROUTINE(dtgexc, yes, yes, size(n), schur(n), ld(n), triangle(n), ld(n), square(n), ld(n), square(n), ld(n), row(1).not_for_queries(), last_row(n).not_for_queries(), work, length(n <= 1 ? 1 : 4 * n + 16), info).orders(1),
     ROUTINE(dtgsen, size(5), yes, yes, selection(n), size(n), schur(n), ld(n), triangle(n), ld(n), vector(n), vector(n), vector(n), square(n), ld(n), square(n), ld(n), count, out, out, vector(2), work, length(std::max(4 * n + 16, 4 * coupled(n))), iwork, length(std::max(n + 6, 2 * coupled(n))), info),
     ROUTINE(dtgsna, letter('B'), letter('S'), selection(n), size(n), schur(n), ld(n), triangle(n), ld(n), matrix(n, 2), ld(n), matrix(n, 2), ld(n), vector(2), vector(2), room_for(selected(n)), count, work, length(n == 0 ? 1 : 2 * n * (n + 2) + 16), iscratch(n + 6), info),
     ROUTINE(dtgsyl, letter('N'), size(2), SYLVESTER, out, work, length(2 * n * n), iscratch(2 * n + 6), info).orders(1, 40),

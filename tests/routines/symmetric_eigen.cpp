@@ -34,9 +34,9 @@ const Argument type = number(1).refusing(4), V = letter('V'), U = letter('U'), L
 #define SECOND(n) matrix(n, n).filled(definite), ld(n)
 #define BANDS(n) size(n), size(3), number(2).refusing(4), band(3, n), ld(4), band(2, n, definite), ld(3)
 #define RESULTS(n) vector(n), vectors(n), ld(n)
-#define SELECTED(n, first)                                                                                   \
-  real(0), real(0), number(std::max(1, std::min(n, first))).refusing(0), number(n).refusing(n + 1), real(0), \
-      number(0), RESULTS(n)
+#define SELECTED(n, first)                                                                 \
+  real(0), real(1), number(std::max(1, std::min(n, first))).refusing(0).not_for_queries(), \
+      number(n).refusing(n + 1).not_for_queries(), real(0), number(0), RESULTS(n)
 #define HALVES(n, squares, lines) work, halves(n, squares, lines), iwork, integers_of_halves(n), info
 #define FAILURES(n) iscratch(5 * n), pivots(n), info
 

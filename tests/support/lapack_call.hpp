@@ -25,7 +25,7 @@ struct Argument {
   enum Result { Fixed, UpToSign, Free } result = Fixed;
   bool in_turn = true;
   int reported = 0;
-  bool missing = false;
+  bool missing = false, for_queries = true;
 
   // An array with other contents than the usual ones; rows and columns count from 0.
   Argument filled(std::function<double(long row, long column)> with) const {
@@ -41,6 +41,10 @@ struct Argument {
   // position.
   Argument out_of_turn(int position = 0) const {
     return changed([&](Argument& a) { a.in_turn = false, a.reported = position; });
+  }
+  // A query may leave it out, as it may with all that is no size.
+  Argument not_for_queries() const {
+    return changed([](Argument& a) { a.for_queries = false; });
   }
   // Results that depend on the route: in their signs alone, as singular vectors do, or altogether, as a
   // matrix that is destroyed. A call that is refused must leave these untouched too.

@@ -147,10 +147,12 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
     Copy copies[N];
     constexpr Place work = place_of_work<S>();
     const bool query = work.parameter >= 0 && *static_cast<const edge::Public*>(p[work.pointer + 1]) == -1;
-    double unneeded = 0;  // C programs give a query null for scalars too; Carrier leaves out the integers
+    // C programs give a query null for scalars too. These rise, as the bounds of an interval must; Carrier has
+    // the integers.
+    double unneeded[Count];
     S::each([&]<class A>(int position) {
       constexpr bool real = std::is_same_v<std::remove_cvref_t<A>, double>;
-      if (real && query && !p[position - 1]) p[position - 1] = &unneeded;
+      if (real && query && !p[position - 1]) p[position - 1] = &(unneeded[position - 1] = position);
     });
     Carrier carrier(kinds, p, query, inside, copies);
     const auto attempt = [&]() __attribute__((noinline)) -> idx {

@@ -42,7 +42,9 @@ Carrier::Carrier(std::span<const Integers> kinds, std::span<void* const> callers
     inside[kind.position - 1] = copy.elements = copy.own;
     copy.results = kind.results;
     std::fill_n(copy.own, kind.results, unwritten);
-    if (kind.scalar && copy.callers) fill(kind, copy, kind.count(callers_));
+    if (!kind.scalar) continue;
+    if (copy.callers) fill(kind, copy, kind.count(callers_));
+    else copy.own[0] = 1;  // a query need not tell which row or eigenvalue it is about
   }
 }
 
