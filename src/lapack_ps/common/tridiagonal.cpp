@@ -15,7 +15,7 @@ template <int C = together, class Solve>
 INLINE void in_groups(idx nrhs, DMat b, Solve solve) {
   idx done = 0;
   for (; done + C <= nrhs; done += C) solve.template operator()<C>(b.from(1, done + 1));
-  if constexpr (C > 1) in_groups<C / 2>(nrhs - done, b.from(1, done + 1), solve);
+  if constexpr (C > 1) in_groups<C - 1>(nrhs - done, b.from(1, done + 1), solve);
 }
 
 // The diagonal of a factor as it is, and by its reciprocals.

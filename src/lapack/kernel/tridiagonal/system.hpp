@@ -8,14 +8,14 @@
 
 namespace lapack {
 
-// The columns that a kernel gets at once decide whether it divides or multiplies, so the tuning alone says
-// how they are cut.
+// The columns that a kernel gets at once decide whether it divides or multiplies. So in a reproducibility
+// mode the tuning says how they are cut. It takes those of small systems one by one, four times as long.
 template <class Kernel>
 Info solve_in_tuned_groups(const char* name, idx parts, idx n, idx nrhs, DMat b, Kernel kernel) {
   if (n == 0) return 0;
   const bool shared = nrhs > 1 && nrhs >= ilaenv(Crossover, name, ' ', n, nrhs);
   deal_right_sides(shared ? parts : 1, work_of_solve(n, 2, nrhs), nrhs, b, [&](idx own, DMat part) {
-    const idx nb = own == 1 ? 1 : max(ilaenv(BlockSize, name, ' ', n, own), 1);
+    const idx nb = serv::reproducible() ? max(ilaenv(BlockSize, name, ' ', n, own), 1) : own;
     for (const Span group : Steps{{0, own}, nb}) kernel(group.n, part.from(1, group.from + 1));
   });
   return 0;
