@@ -64,8 +64,9 @@ TEST(Triangular, SolvesBothWaysInEveryStorage) {
   const Case cases[]{
       {Triangle::Full, 1, 0, 1},     {Triangle::Full, 150, 0, 3},    {Triangle::Packed, 2, 0, 1},
       {Triangle::Packed, 60, 0, 40}, {Triangle::Packed, 300, 0, 37}, {Triangle::Band, 9, 0, 2},
-      {Triangle::Band, 50, 3, 30},   {Triangle::Band, 50, 12, 30},   {Triangle::Band, 101, 23, 30},
-      {Triangle::Band, 30, 45, 30},  {Triangle::Band, 400, 150, 25}};
+      {Triangle::Band, 60, 4, 4},    {Triangle::Band, 100, 64, 7},   {Triangle::Band, 50, 3, 30},
+      {Triangle::Band, 50, 12, 30},  {Triangle::Band, 101, 23, 30},  {Triangle::Band, 30, 45, 30},
+      {Triangle::Band, 400, 150, 25}};
   for (const Case& c : cases)
     each_triangle(c.storage, c.n, c.kd, [&](const Triangle& t) {
       for (const char trans : {'N', 't'})
@@ -73,6 +74,25 @@ TEST(Triangular, SolvesBothWaysInEveryStorage) {
           use_threads(threads);
           expect_solves(t, trans, c.nrhs, [&](Vector& b) { return solve(t, trans, c.nrhs, b); });
         }
+    });
+}
+
+// Also where some right-hand sides are solved together with copies of the last.
+TEST(Triangular, ANaNStaysInItsRightHandSide) {
+  const int n = 40;
+  for (const auto storage : {Triangle::Full, Triangle::Packed, Triangle::Band})
+    each_triangle(storage, n, 3, [&](const Triangle& t) {
+      for (const char trans : {'N', 'T'})
+        for (const int nrhs : {3, 5, 7, 8, 13})
+          for (const int bad : {0, nrhs - 1}) {
+            Vector wanted(n * nrhs, 1), got = wanted;
+            got[bad * n + n / 2] = NAN;
+            solve(t, trans, nrhs, wanted);
+            solve(t, trans, nrhs, got);
+            EXPECT_TRUE(std::isnan(got[bad * n + n / 2]));
+            std::copy_n(&wanted[bad * n], n, &got[bad * n]);
+            EXPECT_EQ(got, wanted) << trans << nrhs;
+          }
     });
 }
 
