@@ -100,18 +100,19 @@ bool factor_as_columns(idx k, idx l, DMat r, DMat b, DArray tau, DArray work) {
   return true;
 }
 
-// The reflectors become those of a QR factorization, for a few columns of C.
-bool apply_as_columns(Op op, idx m, idx n, idx k, idx l, CMat a, CArray tau, DMat c) {
-  const idx ld = work_ld(m);
+// The reflectors become those of a QR factorization, for a few lines of C.
+bool apply_as_columns(Side side, Op op, idx order, idx lines, idx k, idx l, CMat a, CArray tau, DMat c,
+                      DArray work) {
+  const idx ld = work_ld(order);
   const bool pays =
-      outgrows_one_core(k, l) && k + l == m && l >= 3 * k && double(ld) * double(k) <= most_copied;
+      outgrows_one_core(k, l) && k + l == order && l >= 3 * k && double(ld) * double(k) <= most_copied;
   const Scratch<double> memory(pays ? ld * k : 0);
   if (!memory) return false;
-  const idx parts = tall_parts(m, k);
+  const idx parts = tall_parts(order, k);
   const DMat v{memory.get(), ld};
   xdlaset('A', k, k, 0, 0, v);
   transpose(k, l, a.from(1, k + 1), v.from(k + 1, 1), parts);
-  apply_unblocked(Left, op, {QR, m, k, v}, tau, n, c, {}, parts);
+  apply_unblocked(side, op, {QR, order, k, v}, tau, lines, c, work, parts);
   return true;
 }
 
@@ -169,7 +170,8 @@ Info dormrz(char side, char trans, idx m, idx n, idx k, idx l, CMat a, CArray ta
   if (const Info wrong = first_wrong("DORMRZ", {enough(lwork, length, 13)})) return wrong;
   if (lwork == -1 || nothing) return 0;
 
-  if (left && length <= few_lines && apply_as_columns(as<Op>(trans), m, n, k, l, a, tau, c))
+  if (length <= few_lines &&
+      apply_as_columns(from, as<Op>(trans), left ? m : n, length, k, l, a, tau, c, work))
     return with_best(work, best);
   const bool pays = length > few_lines && k > 2;
   WorkArea memory(pays ? (nb + length) * nb : 0, work, lwork);
