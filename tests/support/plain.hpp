@@ -246,7 +246,7 @@ void product(idx m, idx n, idx k, double alpha, A a, B b, double beta, DMat c, W
     for (idx i = 1; i <= m; ++i) {
       if (!wanted(i, j)) continue;
       if (beta != 1) scale(beta, c(i, j));
-      if (alpha == 0) continue;
+      if (alpha == 0 || k == 0) continue;
       double sum = 0;
       for (idx l = 1; l <= k; ++l)
         if (a.has(i, l) && b.has(l, j)) sum += a(i, l) * b(l, j);

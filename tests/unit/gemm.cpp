@@ -83,6 +83,13 @@ TEST_P(Gemm, IsExactAroundTheTile) {
       }
 }
 
+TEST_P(Gemm, AddsNothingWithoutStepsWhateverAlphaIs) {
+  for (auto [m, n] : {std::pair<idx, idx>{3, 5}, {30, 40}, {150, 7}})
+    for (auto [ta, tb] : letters)
+      for (const double beta : {0., 1., -2.})
+        check({ta, tb, m, n, 0, std::numeric_limits<double>::infinity(), beta}, gemm.xdgemm);
+}
+
 // Sizes on both sides of the cache blocks.
 TEST_P(Gemm, IsExactAroundTheBlocks) {
   constexpr idx sizes[][3]{{5, 5, 129},    {13, 11, 257}, {61, 121, 337}, {65, 193, 385},

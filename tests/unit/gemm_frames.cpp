@@ -110,6 +110,7 @@ struct Model {
   };
   void frame(const GemmCall& g, const Frame& f, decltype(&blas::dgemv) gemv, bool memory) const {
     scale(g);
+    if (g.k == 0) return;
     const idx n = g.n / f.columns * f.columns;
     if (g.m < f.least[0] || g.n < f.least[1] || g.k < f.least[2] || !memory) return unblocked(added(g));
     blocks(g.columns(0, n), f.kb, f.rows, f.tiles, [&](const GemmCall& rest) { unblocked(rest); });
@@ -118,6 +119,7 @@ struct Model {
            g.tb == NoTrans ? g.b.down(1, j) : g.b.right(j, 1), 1, g.c.down(1, j));
   }
   void tolv(const GemmCall& g, bool memory) const {
+    if (g.k == 0) return scale(g);
     if (g.m < 3 || g.n < 3 || g.k < 3 || !memory) return unblocked(g);
     scale(g);
     const idx kb = g.k > 112 && g.k <= 224 ? g.k / 8 * 4 : 112, last = g.k % kb ? g.k % kb : kb;
@@ -129,6 +131,7 @@ struct Model {
     blocks(g, kb, mr, tiles, [&](const GemmCall& rest) { edge(rest, packed_b); });
   }
   void with_descriptor(const GemmCall& g, idx mr, idx nr, bool memory) const {
+    if (g.k == 0) return scale(g);
     if (g.m <= 10 && g.n <= 10 && g.k >= 1 && g.k <= 10 && g.beta == 1)
       return each_element(g, [&](idx i, idx j, double& c) {
         const Products p = products(g, i, j, 1, g.k == 1 ? g.alpha : 1);

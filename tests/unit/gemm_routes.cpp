@@ -152,6 +152,7 @@ struct Model {
   }
 
   void xdgemm(const GemmCall& g) const {
+    if (g.k == 0) return scale(g);
     if (takes_no_copy(g)) return no_copy(g);
     if (g.m <= 10 && g.n <= 10 && g.k >= 1 && g.k <= 10 && g.beta == 1) return small(g);
     if (avx2) {

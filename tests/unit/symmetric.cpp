@@ -91,6 +91,8 @@ TEST(Symmetric, Updates) {
     for (idx n : orders)
       for (const Factors& f : factors)
         check_updates(set, uplo, trans, n, depths[turn++ % std::size(depths)], f);
+    // Without columns nothing is added, whatever alpha is.
+    for (idx n : {1, 4, 140}) check_updates(set, uplo, trans, n, 0, {INFINITY, 3});
   });
 }
 

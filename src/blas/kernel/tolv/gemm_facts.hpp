@@ -19,7 +19,7 @@ struct TolvProduct {
   // The tiles take every row and column. What they cannot take goes unblocked with the caller's beta.
   static void xdgemm_call(const GemmCall& g) {
     if (g.m < 1 || g.n < 1) return;
-    if (g.alpha == 0) return apply_beta(g);
+    if (adds_nothing(g)) return apply_beta(g);
     if (!at_least(g, 3, 3, 3)) return unblocked_brc(g);
     if (!tiled_at_once(g, 1, 1)) in_general(g);
   }

@@ -177,7 +177,7 @@ void add_by_columns(const GemmCall& g, bool in_parts) {
 // Without tiles, for thin products and without memory the whole product is unblocked.
 INLINE void framed(const GemmCall& g, const blas::GemmTiles* tiles, const Cuts& cut) {
   if (g.m < 1 || g.n < 1) return;
-  if (g.alpha == 0) return apply_beta(g);
+  if (adds_nothing(g)) return apply_beta(g);
   const idx columns = round_down(g.n, cut.columns);
   if (!tiles || (columns > 0 && !tiled(g.columns(0, columns), *tiles, cut, "xdgemm", add_unblocked)))
     return after_beta(g, unblocked_brc, sequential_depth);

@@ -90,7 +90,6 @@ struct LentProduct {
   }
   // Once `memory` has been refused and reported, all else goes without.
   INLINE static void packed(const GemmCall& g, idx depth, int version, bool& memory) {
-    if (g.k < 1) return apply_beta(g);
     if constexpr (own_kernel<Facts>) {
       memory = memory && Facts::multiply_own(g, depth, version);
       if (!memory) without_packing(g);
@@ -111,7 +110,7 @@ struct LentProduct {
 
   // Not inlined: small products would pay for its registers and its stack.
   [[gnu::noinline]] static void in_general(const GemmCall& g) {
-    if (g.alpha == 0) return apply_beta(g);
+    if (adds_nothing(g)) return apply_beta(g);
     if (Facts::thin(g)) return without_packing(g);
     bool memory = true;
     packed(g, Facts::depth(g.k), 0, memory);
@@ -169,7 +168,7 @@ struct LentProduct {
     if (version == 0) version = Facts::own_version(n, k, desc);
     if (version < PackBoth || version > PackBInStrips || (version & (version - 1))) return 1;
     GemmCall g{ta, tb, m, n, k, alpha, a, b, version == GivenBoth ? beta != 0 : beta, c};
-    if (alpha == 0 && version != GivenBoth) {
+    if (k < 1 || (alpha == 0 && version != GivenBoth)) {
       apply_beta(g);
       return 0;
     }
@@ -179,15 +178,15 @@ struct LentProduct {
     if (a_packed || b_packed) {
       if (version != GivenBoth) g.k = min(k, desc.kb);
       if constexpr (own_kernel<Facts>)
-        if (version == GivenA && g.k > 0) {
+        if (version == GivenA) {
           Facts::Kernel::multiply_source(m, n, g.k, a, columns_of_b(g), beta, c);
           return 0;
         }
       constexpr bool (*given[])(GemmCall, bool, bool){Slots<Facts>::multiply_given,
                                                       Slots<Others>::multiply_given...};
-      if (g.k > 0 && given[desc.kernel_index](g, a_packed, b_packed)) return 0;
+      if (given[desc.kernel_index](g, a_packed, b_packed)) return 0;
       apply_beta(g);
-      return g.k > 0;
+      return 1;
     }
     bool thin = m < desc.min_m || n < desc.min_n || k < desc.min_k;
     if constexpr (requires { Facts::one_minimum; }) thin = Facts::thin(g);

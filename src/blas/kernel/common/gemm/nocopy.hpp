@@ -198,7 +198,7 @@ INLINE bool streams_few_rows(const GemmCall& g) {
 // A product that reads its operands in place. False: it is for the packed product.
 template <class Facts>
 INLINE bool multiplied_in_place(const GemmCall& g) {
-  if (g.alpha == 0 || packing_pays<Facts>(g)) return false;
+  if (adds_nothing(g) || packing_pays<Facts>(g)) return false;
   if (streams_few_rows(g)) stream_few_rows(g);
   else multiply_in_place(g);
   return true;

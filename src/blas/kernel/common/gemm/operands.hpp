@@ -32,5 +32,7 @@ void pack_rows(const GemmCall& g, double* packed) {
 INLINE void apply_beta(const GemmCall& g) {
   if (g.beta != 1) dgemm_mscale(g.m, g.n, g.beta, g.c);
 }
+// Then only beta counts. No steps add nothing even if alpha is infinite.
+INLINE bool adds_nothing(const GemmCall& g) { return g.alpha == 0 || g.k < 1; }
 
 }  // namespace

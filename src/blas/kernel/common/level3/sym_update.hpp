@@ -31,7 +31,7 @@ template <bool Rank2k>
 
 template <bool Rank2k>
 void update_by_squares(Update u, idx n) {
-  if (u.alpha == 0 || (u.k == 0 && u.beta == 1)) return scale_triangle(u.uplo, n, u.beta, u.c);
+  if (u.alpha == 0 || u.k == 0) return scale_triangle(u.uplo, n, u.beta, u.c);
   if (Sym::beta_first) {
     scale_triangle(u.uplo, n, u.beta, u.c);
     u.beta = 1;
