@@ -159,7 +159,7 @@ struct Model {
       if (g.ta == Trans && g.tb == NoTrans ? g.m < 8 : g.n < 4) return unblocked(g);
       return packed(g, g.k <= 256 ? 256 : g.k <= 383 ? g.k / 2 : 192);
     }
-    if (g.m < 8 || g.n < (avx ? 4 : 30) || g.k < (avx ? 1 : 8)) return unblocked(g);
+    if (g.m < 8 || g.n < (avx ? 4 : 30) || g.k < (avx ? 2 : 8)) return unblocked(g);
     packed(g, !avx ? 336 : g.k > 256 && g.k < 512 ? g.k / 2 : 256);
   }
 };

@@ -48,7 +48,7 @@ struct GemmFacts {
 
   static constexpr idx narrow = 9, tall = 70;
   static bool small(const GemmCall& g) { return multiplied_in_place<GemmFacts>(g); }
-  static bool thin(const GemmCall& g) { return g.m < mr || g.n < nr || g.k < kr; }
+  static bool thin(const GemmCall& g) { return g.m < mr || g.n < nr || g.k < min_k; }
   static constexpr auto unblocked = &DirectProduct<OneChain<8>>::multiply;
 };
 

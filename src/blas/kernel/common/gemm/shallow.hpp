@@ -143,7 +143,7 @@ template <int K>
       with(from_zero, [=, zero = chained ? -0.0 : zero](auto, auto sum) { return zero + factor * sum; });
     else if (chained) with([=](auto old) { return beta * old; }, [](auto, auto sum) { return sum; });
     else if (beta == 1 && factor == 1) with(from_zero, [](auto old, auto sum) { return old + sum; });
-    else if (Set::lanes == 2 && beta == 1)
+    else if (!Set::fused && beta == 1)
       with(from_zero, [=](auto old, auto sum) { return old + factor * sum; });
     else with(from_zero, [=](auto old, auto sum) { return beta * old + factor * sum; });
   }
