@@ -99,8 +99,11 @@ struct Replay {
         if (!rank2k) c += w(std::max(i, j), std::min(i, j));
         else c = (beta == 0 ? w(i, j) : madd(set, beta, c, w(i, j))) + w(j, i);
       });
-      couple(s, e, e, n);
-      if (rank2k) Replay{set, uplo, trans, k, b, a, 1, c}.couple(s, e, e, n);
+      // Blocks meet those behind them, or in one case those before them.
+      const bool back = rank2k && is(set, {"avx"}) && uplo == Lower && trans == NoTrans;
+      const auto meet = [=](const Replay& r) { back ? r.couple(0, s, s, e) : r.couple(s, e, e, n); };
+      meet(*this);
+      if (rank2k) meet({set, uplo, trans, k, b, a, 1, c});
     }
   }
 
@@ -324,16 +327,16 @@ std::vector<Step> by_exchange(Side side, Uplo uplo) {
           {512, 3, 0, 512}, {0, 512, 512, 3},   {512, 3, 512, 3}};
 }
 
-TEST(SymmetricOrders, Products) {
-  const idx order = 515, width = 37;
+void check_products(idx order, idx width) {
   each_update([&](const KernelSet& set, Uplo uplo, Op op) {
     const Side side = op == NoTrans ? Left : Right;
     const idx m = side == Left ? order : width, n = side == Left ? width : order;
     Matrix a(order, order), b(m, n), c(m, n), expected = c;
     set.level3.xdsymm(side, uplo, m, n, alpha, a.mat(), b.mat(), 0.7, c.mat());
     set.gemm.dgemm_mscale(m, n, 0.7, expected.mat());
-    for (auto [i, ni, k, nk] : is(set, {"def", "cnr_def"}) ? by_exchange(side, uplo)
-                                                           : by_depth(order, is(set, {"tolv"}) ? 128 : 256)) {
+    for (auto [i, ni, k, nk] : order == 515 && is(set, {"def", "cnr_def"})
+                                   ? by_exchange(side, uplo)
+                                   : by_depth(order, is(set, {"tolv"}) ? 128 : 256)) {
       if (ni == 0) continue;
       List square;
       for (idx q = 1; i == k && q <= nk; ++q)
@@ -352,8 +355,12 @@ TEST(SymmetricOrders, Products) {
         set.gemm.xdgemm(NoTrans, t, m, ni, nk, factor, b.mat().from(1, k + 1), part, 1,
                         expected.mat().from(1, i + 1));
     }
-    EXPECT_TRUE(c == expected) << set.name << " " << char(side) << char(uplo);
+    EXPECT_TRUE(c == expected) << set.name << " " << char(side) << char(uplo) << " " << order;
   });
+}
+TEST(SymmetricOrders, Products) {
+  check_products(515, 37);
+  check_products(6, 6);  // for which some sets have sums of their own
 }
 
 TEST(SymmetricOrders, ProductsWithoutWorkMemory) {

@@ -6,7 +6,7 @@
 namespace {
 
 struct Sym : sym::ByLevels {
-  static constexpr bool bare_sums = true, beta_first = false, lower_of_columns = true;
+  static constexpr bool bare_sums = true, beta_first = false, lower_by_rows = true, lower_of_columns = true;
   using Diagonal = sym::DiagonalSums<Order<4, 2, 8>, Order<4, 2, 16>, Order<4, 1, 4>>;
   static constexpr sym::Level levels[]{{.upper = {100, 499, 600, 2000, sym::any},
                                         .upper_transposed = {99, 399, 899, 2048, sym::any},

@@ -21,6 +21,9 @@ struct Usual {
   static constexpr bool bare_sums = false;
   // Updates by squares: all of C is scaled first; otherwise beta goes in with the first product.
   static constexpr bool beta_first = true;
+  // Rank 2k on a lower triangle, with A and B as they stand: a square goes with the rows left of it, not with
+  // the columns below.
+  static constexpr bool lower_by_rows = false;
   // The order of a group of squares that meets all later ones in one rectangle. Wide products pack less for
   // their work, but only where no sum depends on its place in the product do they give the same bits.
   static constexpr idx group = any;

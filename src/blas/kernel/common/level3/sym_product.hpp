@@ -45,10 +45,10 @@ struct Product {
     if ((uplo == Upper) == (i < k)) add(i, ni, k, nk, alpha, NoTrans, a.from(i, k));
     else add(i, ni, k, nk, alpha, Trans, a.from(k, i));
   }
-  // The diagonal block of order n at i goes as a full square.
+  // The diagonal block of order n at i goes as a full square, which no side transposes.
   void diagonal(idx i, idx n) const {
     expand(uplo, n, alpha, a.from(i, i), {square, n});
-    add(i, n, i, n, 1, NoTrans, {square, n});
+    add(i, n, i, n, 1, side == Left ? NoTrans : Trans, {square, n});
   }
 
   // Block after block of B goes to all rows of C: products of the depth of a block.

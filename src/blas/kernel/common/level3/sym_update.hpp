@@ -36,11 +36,13 @@ void update_by_squares(Update u, idx n) {
     scale_triangle(u.uplo, n, u.beta, u.c);
     u.beta = 1;
   }
-  const auto beside = [](const Update& first, idx i, idx order, idx n) {
-    first.towards_later(i, order, n);
-    if (Rank2k)
-      Update{first.uplo, first.trans, first.k, first.alpha, first.b, first.a, 1, first.c}.towards_later(
-          i, order, n);
+  const bool by_rows = Sym::lower_by_rows && Rank2k && u.uplo == Lower && u.trans == NoTrans;
+  const auto beside = [=](const Update& u, idx i, idx order, idx n) {
+    const auto add = [=](const Update& u) {
+      by_rows ? u.rectangle(i, order, 1, i - 1) : u.towards_later(i, order, n);
+    };
+    add(u);
+    if (Rank2k) add({u.uplo, u.trans, u.k, u.alpha, u.b, u.a, 1, u.c});
   };
   const idx block = Rank2k || u.trans == NoTrans ? square : square / 2;
   for (idx size; n > 0; n -= size) {
