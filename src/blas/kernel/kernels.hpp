@@ -1,7 +1,7 @@
 // What a kernel set offers: four tables of functions, one line a kernel. A line gives the name, the
 // number of arguments at the by-address border, the result and the C++ parameters. A name that begins
-// with x sits under a threaded driver of the same operation. Only drivers call the DRIVEN ones, and some sets
-// do not export them.
+// with x sits under a threaded driver of the same operation. Only drivers call the DRIVEN ones; every set
+// exports their names, but in some of them these do nothing (common/empty.cpp).
 #pragma once
 
 #include "base/views.hpp"

@@ -1,5 +1,5 @@
-// The exported names of a kernel set, jorv_blas_<set>_<name>: by address, with 64-bit integers. Those of the
-// four tables are the same in every set; each set's names.inc lists its inner routines, a section a unit.
+// The exported names of a kernel set, jorv_blas_<set>_<name>: by address, with 64-bit integers. Every set has
+// those of the four tables; its names.inc lists the DRIVEN ones and its inner routines, a section a unit.
 #pragma once
 
 #include "base/edge.hpp"
