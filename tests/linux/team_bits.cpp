@@ -56,6 +56,7 @@ static const Family family{"blas", {
     ROUTINE(dgemv, letter('N'), size(3 * n), size(n), real(1.5), matrix(3 * n, n), ld(3 * n), vector(n), number(1), real(0.5), vector(3 * n), number(1)),
     ROUTINE(dgemv, letter('T'), size(100 * n), size(20), real(1.5), matrix(100 * n, 20), ld(100 * n), vector(100 * n), number(1), real(0.5), vector(20), number(1)),
     ROUTINE(dger, size(3 * n), size(3 * n), real(1.5), vector(3 * n), number(1), vector(3 * n), number(1), matrix(3 * n, 3 * n), ld(3 * n)),
+    ROUTINE(dger, size(15 * n), size(45), real(1.5), vector(15 * n), number(1), vector(45), number(1), matrix(15 * n, 45), ld(15 * n)),
     ROUTINE(dsymv, letter('L'), size(3 * n), real(1.5), matrix(3 * n, 3 * n), ld(3 * n), vector(3 * n), number(1), real(0.5), vector(3 * n), number(1)),
     ROUTINE(dsyr2, letter('U'), size(8 * n), real(1.5), vector(8 * n), number(1), vector(8 * n), number(1), matrix(8 * n, 8 * n), ld(8 * n)),
     ROUTINE(dtrmv, letter('L'), letter('T'), letter('N'), size(3 * n), matrix(3 * n, 3 * n), ld(3 * n), vector(3 * n), number(1)),

@@ -214,7 +214,7 @@ inline void dtpsv(Uplo u, Op t, Diag d, idx n, const double* ap, DVec x) {
   triangular(true, u, t, d, n, PackedTriangle{u, n, ap}, x);
 }
 
-inline void dger(idx m, idx n, double alpha, CVec x, CVec y, DMat a) {
+inline void xdger(idx m, idx n, double alpha, CVec x, CVec y, DMat a) {
   if (alpha == 0) return;
   x = x.first(m), y = y.first(n);
   for (idx j = 1; j <= n; ++j)

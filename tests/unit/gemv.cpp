@@ -45,8 +45,8 @@ TEST_P(Gemv, MatchesTheDefinitionAndStaysInside) {
             if (trans == NoTrans) continue;
             std::vector<double> updated = a0;
             const DMat b{bs.hold(a0), ld};
-            plain::dger(m, n, alpha, x, y, {updated.data(), ld});
-            kernels.dger(m, n, alpha, x, y, b);
+            plain::xdger(m, n, alpha, x, y, {updated.data(), ld});
+            kernels.xdger(m, n, alpha, x, y, b);
             ASSERT_EQ(std::vector<double>(b.p, b.p + a0.size()), updated) << "dger " << m << "x" << n;
           }
 }
@@ -70,7 +70,7 @@ TEST_P(Gemv, ReadsOnlyWhatCounts) {
   }
   std::vector<double> b(4, 1.0);
   const std::vector<double> factors{0, 1};
-  kernels.dger(2, 2, 1, {unknown.data()}, {factors.data()}, {b.data(), 2});
+  kernels.xdger(2, 2, 1, {unknown.data()}, {factors.data()}, {b.data(), 2});
   EXPECT_TRUE(b[0] == 1 && b[1] == 1 && std::isnan(b[2])) << "a zero of y leaves its column alone";
 }
 
@@ -96,7 +96,7 @@ TEST_P(Gemv, UpdatesColumnsLikeAxpy) {
         std::vector<double> x = full_mantissas(2 * m, 1), y = full_mantissas(n, 3);
         x[4] = INFINITY, y[1] = 0, y[2] = 5e-324;  // times 0.3 it is 0
         const Placed a(full_mantissas(ld * n, 2), at), expected(a.values(), at);
-        kernels.dger(m, n, 0.3, {x.data(), incx}, {y.data()}, {a.p, ld});
+        kernels.xdger(m, n, 0.3, {x.data(), incx}, {y.data()}, {a.p, ld});
         for (idx j = 0; j < n; ++j)
           if (y[j] != 0) GetParam().level1.xdaxpy(m, 0.3 * y[j], {x.data(), incx}, {expected.p + j * ld});
         ASSERT_EQ(bits(a.values()), bits(expected.values())) << m << "x" << n << " incx " << incx;

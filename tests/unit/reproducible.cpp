@@ -33,7 +33,7 @@ std::vector<Routine> routines() {
   LEVEL1(dasum, v.y[0] = set.level1.dasum(length, {v.x}));
   LEVEL1(daxpy, set.level1.xdaxpy(length, 0.3, {v.x}, {v.y}));
   LEVEL1(idamax, v.x[1] = NAN, v.y[0] = set.level1.idamax(length, {v.x}));
-  LEVEL1(dger, set.level2.dger(n, n, 0.3, {v.x}, {v.y}, {v.a, ld}));
+  LEVEL1(dger, set.level2.xdger(n, n, 0.3, {v.x}, {v.y}, {v.a, ld}));
   LEVEL1(add_product,
          lapack::ps::add_product(lapack::full(Upper, NonUnit, 150, {v.a, 20}), 1, 150, false, v.x, v.y));
   for (const Op trans : {NoTrans, Trans}) {

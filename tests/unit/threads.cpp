@@ -116,7 +116,7 @@ void level2() {
       const CVec x{vx.data(), inc}, w{start.data(), inc};
       for (const Op trans : {NoTrans, Trans})
         CHECK(dgemv, xdgemv, s, start, y, trans, s.m, s.n, 2, a, x, -1, {y, inc});
-      CHECK(dger_shared, dger, s, va, c, s.m, s.n, 2, x, w, {c, s.m});
+      CHECK(dger, xdger, s, va, c, s.m, s.n, 2, x, w, {c, s.m});
       if (s.m != s.n) continue;
       for (const Uplo uplo : {Upper, Lower}) {
         CHECK(dsymv, xdsymv, s, start, y, uplo, s.n, 2, a, x, -1, {y, inc});

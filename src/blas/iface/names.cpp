@@ -26,7 +26,9 @@ DRIVER(dtrsm, 11)
 
 #define DISPATCHED(name, count, ...) BY_ADDRESS(jorv_blas_##name, count, blas::name, idx)
 LEVEL1_KERNELS(DISPATCHED)
-LEVEL2_KERNELS(DISPATCHED)
+LEVEL2_ROUTINES(DISPATCHED)
+LEVEL2_DRIVEN(DISPATCHED)
+BY_ADDRESS(jorv_blas_dger, 9, blas::xdger, idx)
 LEVEL3_KERNELS(DISPATCHED)
 GEMM_KERNELS(DISPATCHED)
 #define SYMBOL(name) jorv_blas_##name

@@ -2,13 +2,15 @@
 #pragma once
 
 #include <cmath>
-#include <utility>
 
 #include "base/views.hpp"
 #include "serv/helpers.hpp"
 #include "serv/sets.hpp"
 
 namespace blas {
+
+// Levels 1 and 2 have a team on these alone.
+inline bool tuned_processor() { return serv::cpu_detect() >= Code::Brak && serv::arvon_cpu(); }
 
 inline idx allowed_threads() { return serv::domain_get_max_threads(serv::BlasDomain); }
 
@@ -17,11 +19,6 @@ inline idx allowed_threads() { return serv::domain_get_max_threads(serv::BlasDom
 inline double multiplications(idx m, idx n) { return 2.5 * (double(m) + 5) * double(n); }
 // An element of a vector with increments comes with others of its cache line, and takes as long as so many.
 inline idx at_once(idx inc) { return min(inc < 0 ? -inc : inc, 8); }
-// For a matrix and two vectors, which have an element for each row and for each column.
-inline double multiplications(Op trans, idx m, idx n, CVec x, CVec y) {
-  if (trans == Trans) std::swap(x, y);
-  return multiplications(m + at_once(x.inc), n + at_once(y.inc));
-}
 // And for a product of k steps. Each fetches an element of all rows and columns too, and the result is as
 // good as two steps. With vectors of two elements all takes twice as long.
 inline double multiplications(idx m, idx n, idx k) {

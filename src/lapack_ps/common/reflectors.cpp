@@ -82,8 +82,8 @@ void dlarfx(Side side, idx m, idx n, CArray v, double tau, DMat c, DArray work) 
   if (side == Left && m <= largest_order) return straight<Left>(m, n, v, tau, c, orders);
   if (side == Right && n <= largest_order) return straight<Right>(n, m, v, tau, c, orders);
   blas::dgemv(side == Left ? Trans : NoTrans, m, n, 1, c, v, 0, work);
-  if (side == Left) blas::dger_shared(m, n, -tau, v, work, c);
-  else blas::dger_shared(m, n, -tau, work, v, c);
+  if (side == Left) blas::dger(m, n, -tau, v, work, c);
+  else blas::dger(m, n, -tau, work, v, c);
 }
 
 void drot2(idx n, DVec x, DVec y, double tau, double v2) {

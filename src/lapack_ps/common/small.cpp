@@ -41,7 +41,7 @@ lapack::Info dgetc2(idx n, DMat a, Array<idx> ipiv, Array<idx> jpiv) {
     keep_off_zero(k);
     const double pivot = a(k, k);
     for (idx i = k + 1; i <= n; ++i) a(i, k) /= pivot;
-    blas::SET::level2.dger(n - k, n - k, -1, a.down(k + 1, k), a.right(k, k + 1), a.from(k + 1, k + 1));
+    blas::SET::level2.xdger(n - k, n - k, -1, a.down(k + 1, k), a.right(k, k + 1), a.from(k + 1, k + 1));
   }
   if (n > 0) {
     keep_off_zero(n);

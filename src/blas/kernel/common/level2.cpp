@@ -15,5 +15,6 @@ constinit const blas::Level2 blas::SET::level2 {
 
 #define NAMED(name, count, ...) NAME(name, count, ::name)
 LEVEL2_ROUTINES(NAMED)
+NAME(dger, 9, ::xdger)
 #define LEVEL2
 #include "names.inc"

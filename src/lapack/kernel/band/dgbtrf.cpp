@@ -42,7 +42,7 @@ class BandLu {
       if (below == 0) continue;
       divide_by_pivot(below, a_(j, j), a_.down(j + 1, j));
       if (reached_ > j)
-        blas::dger(below, reached_ - j, -1, a_.down(j + 1, j), a_.right(j, j + 1), a_.from(j + 1, j + 1));
+        blas::xdger(below, reached_ - j, -1, a_.down(j + 1, j), a_.right(j, j + 1), a_.from(j + 1, j + 1));
     }
     return zero_;
   }

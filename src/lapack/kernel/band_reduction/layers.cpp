@@ -10,7 +10,7 @@ namespace lapack {
 void reflect_columns(idx m, idx length, double tau, CArray v, DMat c, DArray work) {
   if (m <= 0) return;
   blas::xdgemv(NoTrans, m, length, 1, c, v, 0, work);
-  blas::dger(m, length, -tau, work, v, c);
+  blas::xdger(m, length, -tau, work, v, c);
 }
 
 // (I + W V') (I - tau v v') has the further column -tau (v + W V' v) in W.

@@ -106,11 +106,11 @@ void dlarf(Side side, idx m, idx n, CVec v, double tau, DMat c, DArray work) {
   if (side == Left) {
     n = iladlc(order, n, c);
     blas::xdgemv(Trans, order, n, 1, c, v, 0, work);
-    blas::dger(order, n, -tau, v, work, c);
+    blas::xdger(order, n, -tau, v, work, c);
   } else {
     m = iladlr(m, order, c);
     blas::xdgemv(NoTrans, m, order, 1, c, v, 0, work);
-    blas::dger(m, order, -tau, work, v, c);
+    blas::xdger(m, order, -tau, work, v, c);
   }
 }
 
@@ -123,8 +123,8 @@ void reflect(Side side, idx length, double tau, DVec unit, std::initializer_list
     else if (n > 0) blas::xdgemv(NoTrans, length, n, 1, c, v, 1, work);
   blas::xdaxpy(length, -tau, work, unit);
   for (const auto& [n, v, c] : tail)
-    if (n > 0 && side == Left) blas::dger(n, length, -tau, v, work, c);
-    else if (n > 0) blas::dger(length, n, -tau, work, v, c);
+    if (n > 0 && side == Left) blas::xdger(n, length, -tau, v, work, c);
+    else if (n > 0) blas::xdger(length, n, -tau, work, v, c);
 }
 
 void dlarf1(Side side, idx m, idx n, idx k, CVec v, double tau, DMat c, DArray work) {

@@ -31,7 +31,7 @@ inline void divide_by_pivot(idx n, double pivot, DVec x) {
 inline void eliminate_rows(Op op, idx count, CVec multipliers, idx k, idx first, idx nrhs, DMat b) {
   if (nrhs == 1 && op == NoTrans) blas::xdaxpy(count, -b(k, 1), multipliers, b.down(first, 1));
   else if (nrhs == 1) b(k, 1) -= blas::xddot(count, multipliers, b.down(first, 1));
-  else if (op == NoTrans) blas::dger(count, nrhs, -1, multipliers, b.right(k, 1), b.from(first, 1));
+  else if (op == NoTrans) blas::xdger(count, nrhs, -1, multipliers, b.right(k, 1), b.from(first, 1));
   else blas::xdgemv(Trans, count, nrhs, -1, b.from(first, 1), multipliers, 1, b.right(k, 1));
 }
 

@@ -29,7 +29,7 @@ INLINE bool add_multiples(idx m, idx j, double alpha, Contiguous x, CVec y, DMat
   return true;
 }
 
-void dger(idx m, idx n, double alpha, CVec x, CVec y, DMat a) {
+void xdger(idx m, idx n, double alpha, CVec x, CVec y, DMat a) {
   if (m < 1 || n < 1 || alpha == 0) return;
   const auto fuses = Level1Facts::fuses_axpy(m, x);
   const CVec factors = y.first(n);
