@@ -25,6 +25,8 @@ class Helpers {
 
   // This thread runs parts, in a region or alone: what it calls takes no team.
   __attribute__((tls_model("initial-exec"))) static inline constinit thread_local bool runs_part = false;
+  // And others run parts of the same call.
+  __attribute__((tls_model("initial-exec"))) static inline constinit thread_local bool beside_others = false;
 
   // Tests hear by it into how many parts each call is cut.
   static void watch(void (*hear)(idx parts));

@@ -1,7 +1,6 @@
 // Moves threads that wait for one another's processors.
 #include "platform/placing.hpp"
 
-#include <omp.h>
 #include <sched.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -11,6 +10,7 @@
 #include <cstring>
 
 #include "platform/linux/processors.hpp"
+#include "platform/runtime.hpp"
 
 namespace platform {
 namespace {
@@ -41,7 +41,7 @@ std::int32_t free_processor(const Mask& allowed, const Place* places, std::int32
 bool move_to_free(Place& late, const Place* places, std::int32_t count) {
   Mask own{};
   const long length = get_affinity(own, late.thread);
-  const std::int32_t all = omp_get_num_procs();
+  const std::int32_t all = runtime::omp_get_num_procs();
   if (length <= 0 || own.count() < all) return false;
   // Others may choose at the same time, so each begins to look at another one.
   const std::int32_t next = free_processor(own, places, count, late.thread % all);

@@ -168,9 +168,10 @@ int32_t domain_get_max_threads(int32_t domain) {
   const platform::Openmp openmp;
   if (!openmp) return 1;
   const bool dynamic = get_dynamic() != 0;
+  // These two may be the program's own functions, and answer anything.
   if (dynamic && ::omp_in_parallel()) return 1;
   const bool asked_for = n > 0;
-  if (!asked_for) n = omp_get_max_threads();
+  if (!asked_for) n = std::max(omp_get_max_threads(), 1);
   if (!dynamic) return n;
 
   const int32_t physical = cores().physical;
