@@ -37,9 +37,20 @@ class Uncancelled {
   [[maybe_unused]] int former_;
 };
 
-// From now on the program's signals don't reach this helper, but for faults and the clock of profilers. Where
-// others have parallel regions they do: helpers run these, and commands started there inherit the signals.
-void keep_signals_out();
+// Threads inherit the signals that they block. Helpers that the calling thread starts before `restore` block
+// the program's, but for faults and the clock of profilers: a program may block one later, to wait for it,
+// and a helper that lets it through would get it. Where others have parallel regions nothing is blocked:
+// helpers run these, and commands that are started there inherit it too.
+class HelperSignals {
+ public:
+  explicit HelperSignals(bool starts_helpers);
+  void restore();  // the calling thread's own: an exit in a handler could not get past a start under way
+  void let_profilers_in() const;  // called by each helper
+
+ private:
+  [[maybe_unused]] bool blocked_ = false;
+  [[maybe_unused]] std::uint64_t former_[16];
+};
 
 // Not recursive. It needs no constructor or destructor to run, so it serves before main and after it.
 class Mutex {

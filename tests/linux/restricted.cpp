@@ -14,6 +14,7 @@
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
+#include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -234,6 +235,22 @@ TEST(RestrictedHost, WaitsForSignalsThatItBlocks) {
     return got;
   };
   EXPECT_EQ(in_child(FourThreads, wait), (Answers{SIGPROF, SIGTERM}));
+}
+
+// The system gives a signal to any thread that lets it through, while the first one is busy with another.
+TEST(RestrictedHost, RunsItsHandlersOnItsOwnThread) {
+  const auto call_with_timer = [] {
+    static std::atomic<int> handlers = 0, elsewhere = 0;
+    signal(SIGALRM, [](int) {
+      elsewhere += gettid() != getpid();
+      if (++handlers % 4 == 0) usleep(250);
+    });
+    const itimerval often{{0, 100}, {0, 100}};
+    setitimer(ITIMER_REAL, &often, nullptr);
+    while (handlers < 50) parallel(4, 1e15, [](Team) {});
+    return Answers{elsewhere};
+  };
+  EXPECT_EQ(in_child(FourThreads, call_with_timer), Answers{0});
 }
 
 // The address sanitizer looks for leaks at the exit, and would wait for a lock that the interrupted thread

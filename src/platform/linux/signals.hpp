@@ -1,5 +1,6 @@
 #pragma once
 
+#include <link.h>
 #include <signal.h>
 
 #include <initializer_list>
@@ -29,5 +30,9 @@ class Unsignalled {
  private:
   sigset_t former_;
 };
+
+// Whether a program or library refers to the functions of an OpenMP runtime that begin parallel regions.
+// Merely to need a runtime tells nothing: pkg-config names one to every program.
+bool has_regions(const dl_phdr_info& object);
 
 }  // namespace platform

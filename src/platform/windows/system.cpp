@@ -45,7 +45,9 @@ void wake_all(const std::atomic<std::int32_t>&) {
 
 Uncancelled::Uncancelled() = default;  // there is no such thing here
 Uncancelled::~Uncancelled() = default;
-void keep_signals_out() {}
+HelperSignals::HelperSignals(bool) {}
+void HelperSignals::restore() {}
+void HelperSignals::let_profilers_in() const {}
 
 // A lock of all zeros is a free one.
 static_assert(sizeof(Mutex) >= sizeof(SRWLOCK));

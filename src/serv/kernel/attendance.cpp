@@ -108,7 +108,8 @@ RunsParts::~RunsParts() { Helpers::runs_part = before_; }
 Call::Call(idx parts, double work, Rounds rounds) {
   threads = with_helpers(parts, work, rounds);
   if (threads <= 1 + Kept::own()) return;
-  if (platform::Openmp::may_start_threads()) Seats::allow();
+  starts_threads = platform::Openmp::may_start_threads();
+  if (starts_threads) Seats::allow();
   else threads = 1 + Kept::own();
 }
 

@@ -23,6 +23,7 @@ class Call {
   Call(idx parts, double work, Rounds rounds);
   ~Call();
   idx threads = 1;
+  bool starts_threads = false;  // more than this thread had before
 
   // For so many milliseconds its helpers wait for another region: each calls stay_awake(awake) in this one.
   int awake = 0;

@@ -31,17 +31,17 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
   Seats* const seats = call.places_helpers ? Seats::take() : nullptr;
   Ticks start = 0, worked = 0;
   double own = 0;  // parts that this thread ran
+  platform::HelperSignals signals(call.starts_threads);
 #pragma omp parallel num_threads(static_cast<int>(call.threads)) firstprivate(slots, body, seats)
   {
     __builtin_prefetch(body);
     const RunsParts inside;
     const Team self{runtime::omp_get_thread_num(), runtime::omp_get_num_threads()};
     beside_others = self.size > 1;
-    // A program may block a signal later, to wait for it. Then a helper that lets it through would get it.
-    if (self.rank > 0) platform::keep_signals_out();
     const SharedLines::Member sharing(slots[self.rank].lines, self.rank);
     if (seats) seats->sit(self);
     if (self.rank == 0) {
+      signals.restore();
       helpers.threads_ = self.size;
       if (seats) seats->await_helpers(self.size);
       start = ticks();
@@ -51,6 +51,7 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
       worked = ticks() - start - (Bell::waited - waited);
       own = parts_run - ran;
     } else {
+      signals.let_profilers_in();
       run(helpers, slots, self);
       Call::stay_awake(slots[self.rank].awake);
     }
