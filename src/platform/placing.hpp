@@ -1,21 +1,19 @@
-// Threads of this process that wait for one another's processors.
+// On which processors threads of this process wake up.
 #pragma once
 
 #include <cstdint>
 
 namespace platform {
 
-// Where a thread runs. One that is late has a number, and a processor that isn't known; the others have 0.
 struct Place {
-  std::int32_t thread = 0, processor = -1;
+  std::int32_t thread = 0, processor = -1;  // that number and this one where they aren't known
 };
-Place own_place();  // with the number
+Place own_place();
 
-// Enters where the late threads run or wait to run; -1 for those that sleep, and those of other processes.
-void find_late(Place* places, std::int32_t count);
-// Then each of them whose processor is that of another thread here moves to a free one. Afterwards it may run
-// wherever it might before. Tells whether any has moved.
-bool place_apart(Place* places, std::int32_t count);
+// For threads that sleep and will soon be woken: each after the first wakes up on a processor of its own, if
+// possible the one it has here, and stays there until it is released. The others lose their number here.
+void hold_apart(Place* places, std::int32_t count);
+void release(std::int32_t thread);
 
 // Threads of all programs that run or wait to run, 0 when the system doesn't tell; and on how many
 // processors.

@@ -27,9 +27,6 @@ struct Mask {
 long get_affinity(Mask& mask, std::int32_t thread = 0);  // the length; 0 is the calling thread
 bool set_affinity(const Mask& mask, long length, std::int32_t thread = 0);
 
-// From the text of a thread's `stat`: where it runs or waits to run, -1 if it sleeps.
-std::int32_t read_processor(const char* stat);
-
 // From the text of /proc/cpuinfo; all 0 when its numbers contradict each other.
 Cores read_cpuinfo(std::FILE* text);
 

@@ -4,8 +4,8 @@
 namespace platform {
 
 Place own_place() { return {}; }
-void find_late(Place*, std::int32_t) {}
-bool place_apart(Place*, std::int32_t) { return false; }
+void hold_apart(Place*, std::int32_t) {}
+void release(std::int32_t) {}
 std::int32_t count_runnable() { return 0; }
 std::int32_t count_processors() { return 1; }
 std::int32_t count_filters() { return -1; }

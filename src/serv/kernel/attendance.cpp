@@ -91,6 +91,18 @@ void look_at_others(Ticks now) {
   crowd.counted(max(0, platform::count_runnable() - own), platform::count_processors(), now);
 }
 
+// Whether other programs leave a processor to each thread of a team that sleeps. To count them takes 10
+// microseconds.
+bool has_room(idx threads, idx usable, Ticks now) {
+  static OF_THREAD Ticks counted = 0;
+  static OF_THREAD idx others = 0;
+  if (now < counted || now - counted > Millisecond) {
+    counted = now;
+    others = platform::count_runnable() - 1;
+  }
+  return others + threads <= usable;
+}
+
 constinit std::atomic<idx> calls = 0;  // that may have helpers now
 __attribute__((constructor)) void forget_calls_after_fork() {
   platform::call_in_forked_processes([] { calls = 0, rest = Rest(), Kept::forget(), Seats::forget(); });
@@ -131,11 +143,9 @@ idx Call::with_helpers(idx parts, double work, Rounds rounds) {
   look_at_helpers(now);  // takes 3 microseconds
   const idx given = processors.given(usable, now);
   const idx most = max(1, min(parts, given / sharing));
-  // Where other programs are busy, a processor without a helper isn't free: small calls would lose
-  // milliseconds there now and then. And only large ones can wait for helpers to wake up.
-  constexpr Ticks WorthWaiting = Millisecond / 4;  // for each part
-  places_helpers = given == usable && (!rest.begun(now) || saving > most * WorthWaiting);
-  return most;
+  if (!rest.begun(now)) return most;
+  places_helpers = given == usable && has_room(most, usable, now);
+  return places_helpers || rest.worth_ending(saving, awake, false) ? most : 1;
 }
 Call::~Call() {
   if (counted_) --calls;

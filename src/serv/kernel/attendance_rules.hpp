@@ -56,15 +56,23 @@ class Rest {
   void call_comes(Ticks saving, Ticks now) {
     const Ticks pause = now - last_call_;
     const bool found_awake = pause >= 0 && pause < Longest;
+    if (!found_awake) {
+      last_burst_ = burst_;
+      burst_ = 0;
+    }
+    burst_ += saving;
     earned_ += found_awake ? Worth * min(saving, Waking) - pause : -Longest;
     earned_ = max<Ticks>(0, min(earned_, 2 * Longest));  // after two waits in vain they sleep
     last_call_ = now;
   }
   bool begun(Ticks now) const { return now >= begins_; }
-  // Small calls wake them when together they could have saved what that takes, unless they go to sleep again.
-  // A product of order 100 each millisecond would take three times as long with helpers that wake up.
-  bool worth_ending(Ticks saving, int awake) const {
-    return saving > Waking || (awake > 0 && earned_ > Longest);
+  // Small calls wake them when those since the last pause, or between the two before, could together have
+  // saved a few times what that takes. So a short burst doesn't pay for it, and a long one has them from the
+  // start. Where other programs run, one of them may have to wait for a time slice. Not if they go to sleep
+  // again: a product of order 100 each millisecond would take three times as long with helpers that wake up.
+  bool worth_ending(Ticks saving, int awake, bool has_room = true) const {
+    const Ticks takes = has_room ? Waking : 10 * Waking;
+    return saving > Waking || (awake > 0 && earned_ > Longest && max(burst_, last_burst_) > 3 * takes);
   }
 
   int after_call() const { return earned_ > 0 ? Wait : 0; }  // begins their rest, in ms
@@ -77,7 +85,8 @@ class Rest {
   static constexpr Ticks Longest = Wait * Millisecond, Worth = 10, Waking = Longest / Worth;
 
   Ticks last_call_ = 0, begins_ = 0;
-  Ticks earned_ = 0;  // the time for which they may wait in vain
+  Ticks earned_ = 0;                  // the time for which they may wait in vain
+  Ticks burst_ = 0, last_burst_ = 0;  // what all calls could save since the last pause, and before it
 };
 
 // Whether each processor has another program already. Then some thread of a team has always lost its own, and

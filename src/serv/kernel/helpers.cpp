@@ -28,7 +28,7 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
   SharedLines* const lines = sharing > 0 ? static_cast<SharedLines*>(shared) : nullptr;
   for (idx i = 0; i < sharing; ++i) new (lines + i) SharedLines(lines, sharing);
   for (idx i = 0; i < first.parts; ++i) new (slots + i) Slot{0, first, lines, call.awake};
-  Seats* const seats = call.places_helpers ? Seats::take() : nullptr;
+  Seats* const seats = call.places_helpers ? Seats::take(call.threads) : nullptr;
   Ticks start = 0, worked = 0;
   double own = 0;  // parts that this thread ran
   platform::HelperSignals signals(call.starts_threads);
@@ -43,7 +43,6 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
     if (self.rank == 0) {
       signals.restore();
       helpers.threads_ = self.size;
-      if (seats) seats->await_helpers(self.size);
       start = ticks();
       const Ticks waited = Bell::waited;
       const double ran = parts_run;
@@ -57,7 +56,7 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
     }
   }
   beside_others = false;
-  if (seats) seats->leave();
+  if (seats) seats->leave(helpers.threads_);
   call.ended(worked, ticks() - start - worked, helpers.threads_ - 1, (helpers.parts_ - own) / max(1., own));
 }
 
