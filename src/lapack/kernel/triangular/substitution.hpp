@@ -64,18 +64,21 @@ inline idx seamless_unit(idx order, idx nrhs) {
 // The same for a band whose panels have another shape then; 0 for all others.
 idx unit_in_strips(idx parts, const BandTriangle& a, idx nrhs);
 
-// Unless all of them take less time than a team needs to start. Eight of them take a third of the time
-// together that they take one by one, and a small factor leaves no time to make up for that. `unit` is one of
-// the above.
+// Unless all of them take less time than a team needs to start. `unit` is one of the above. Where nobody
+// helps, one thread runs all parts, and eight parts of two right-hand sides take three times as long as all
+// 16 together. Four or fewer lose little by that, so they are cut for less work; in a reproducibility mode
+// the cuts are promised.
 template <class Solve>
 void deal_if_worth(idx parts, idx n, idx width, idx nrhs, DMat b, Solve solve, idx unit) {
-  const bool free = !serv::reproducible();
-  const double multiplications = double(n) * double(min(width, n) + 8) * double(nrhs),
+  const bool free = !serv::reproducible(), hides_cuts = unit > 1;
+  const double work = work_of_solve(n, width, nrhs),
+               multiplications = double(n) * double(min(width, n) + 8) * double(nrhs),
                least = free || nrhs >= 2 * worth_panels ? 1e5 : 3e5;
   if (multiplications <= least) parts = 1;
-  const bool hides_cuts = unit > 1;
-  unit = free && n < 256 ? 3 * worth_panels : max(1, unit);  // each part copies the factor
-  deal_right_sides(parts, work_of_solve(n, width, nrhs), nrhs, b, solve, unit, hides_cuts);
+  if (free && nrhs > 4) parts = parts_for(work, parts);
+  if (free && n < 256) unit = 3 * worth_panels;  // each part copies the factor
+  else if (free && nrhs >= 3 * parts) unit = worth_panels;
+  deal_right_sides(parts, work, nrhs, b, solve, max(1, unit), hides_cuts);
 }
 
 // The parts of a larger packed triangle unpack it together, and then all read the copy. False where that does
