@@ -290,6 +290,15 @@ TEST(Representations, RefuseTooLittleRoom) {
   }
 }
 
+// Empty vectors may have no address.
+TEST(Representations, NothingHasNoEigenvaluesInAnInterval) {
+  int m = 1, relative = 0, info;
+  call(dstemr_, 'V', 'V', 0, Values(), Values(), 0., 1., 0, 0, &m, Values(), Values(), 1, 0, Integers(),
+       &relative, Values(), 0, Integers(), 0, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(m, 0);
+}
+
 TEST(Representations, KeepSmallEigenvaluesWhereTheMatrixAllows) {
   const int n = 20;
   const Matrix a = graded(Tridiagonal(Values(n, 4), Values(n, 1)).full(), 60);

@@ -196,7 +196,7 @@ struct Solver {
 Selection by_number(const Selection& wanted, idx n, CArray d, CArray e) {
   if (wanted.range == 'I') return wanted;
   if (wanted.range == 'A') return {'I', 0, 0, 1, n};
-  if (!d.p) return {};  // a query of the work areas alone
+  if (!d.p) return {'I', 0, 0, 1, 0};  // of order 0, or a query of the work areas alone
   const double scale = factor_for(dlanst('M', n, d, e));
   const auto count = [&](double bound) { return count_up_to(n, d, e, scale * bound, scale); };
   const idx below = count(wanted.vl);
