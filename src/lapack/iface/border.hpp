@@ -147,8 +147,8 @@ INLINE Result<F, edge::Public> enter(const char* name, Checker checker, F f,
     Copy copies[N];
     constexpr Place work = place_of_work<S>();
     const bool query = work.parameter >= 0 && *static_cast<const edge::Public*>(p[work.pointer + 1]) == -1;
-    // C programs give a query null for scalars too. These rise, as the bounds of an interval must; Carrier has
-    // the integers.
+    // C programs give a query null for scalars too. These rise, as the bounds of an interval must; Carrier
+    // has the integers.
     double unneeded[Count];
     S::each([&]<class A>(int position) {
       constexpr bool real = std::is_same_v<std::remove_cvref_t<A>, double>;

@@ -170,7 +170,8 @@ Info dormrz(char side, char trans, idx m, idx n, idx k, idx l, CMat a, CArray ta
   if (const Info wrong = first_wrong("DORMRZ", {enough(lwork, length, 13)})) return wrong;
   if (lwork == -1 || nothing) return 0;
 
-  if (length <= few_lines &&
+  const bool promised = !left && serv::reproducible();  // the sums of dormr3
+  if (length <= few_lines && !promised &&
       apply_as_columns(from, as<Op>(trans), left ? m : n, length, k, l, a, tau, c, work))
     return with_best(work, best);
   const bool pays = length > few_lines && k > 2;
