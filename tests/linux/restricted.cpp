@@ -33,6 +33,20 @@
 #include "serv/helpers.hpp"
 #include "support/child_rows.hpp"
 
+// A handler that exits may have interrupted `malloc`. Then whoever gives memory back at the exit waits for
+// ever. The library doesn't, so nor may this program's own objects, or the address sanitizer that looks for
+// leaks.
+static volatile sig_atomic_t exits_in_handler = 0;
+void* operator new(std::size_t bytes) {
+  void* const memory = std::malloc(bytes);
+  if (!memory) std::abort();
+  return memory;
+}
+void operator delete(void* memory) noexcept {
+  if (!exits_in_handler) std::free(memory);
+}
+extern "C" int __lsan_is_turned_off() { return exits_in_handler; }
+
 namespace {
 
 bool multiplies() {
@@ -252,11 +266,6 @@ TEST(RestrictedHost, RunsItsHandlersOnItsOwnThread) {
   };
   EXPECT_EQ(in_child(FourThreads, call_with_timer), Answers{0});
 }
-
-// The address sanitizer looks for leaks at the exit, and would wait for a lock that the interrupted thread
-// holds.
-volatile sig_atomic_t exits_in_handler = 0;
-extern "C" int __lsan_is_turned_off() { return exits_in_handler; }
 
 // Its status must be the one that the handler gives, whatever the runtime is doing. None runs while that
 // starts: the exit would wait two seconds for the start, which can't go on.
