@@ -2,7 +2,8 @@
 
 #include <dlfcn.h>
 
-// It begins the regions, and no program has a function of this name.
+// It begins the regions, and no program has a function of this name. A tool that watches regions may, without
+// the others: then the plain names serve.
 extern "C" void __kmpc_fork_call();
 
 namespace runtime {
@@ -16,7 +17,8 @@ __attribute__((constructor)) static void find_functions() {
   dladdr(reinterpret_cast<void*>(__kmpc_fork_call), &object);
   void* const runtime = dlopen(object.dli_fname, RTLD_LAZY | RTLD_NOLOAD);
   if (!runtime) return;  // it stands in the program itself
-#define FIND(name) name = reinterpret_cast<decltype(name)>(dlsym(runtime, #name))
+#define FIND(name) \
+  if (void* const found = dlsym(runtime, #name)) name = reinterpret_cast<decltype(name)>(found)
   FUNCTIONS_OF_RUNTIME(FIND)
 }
 
