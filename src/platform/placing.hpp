@@ -14,6 +14,7 @@ Place own_place();
 // possible the one it has here, and stays there until it is released. The others lose their number here.
 void hold_apart(Place* places, std::int32_t count);
 void release(std::int32_t thread);
+void release_elsewhere(const Place& held);  // one that waits there for a processor leaves it
 
 // Threads of all programs that run or wait to run, 0 when the system doesn't tell; and on how many
 // processors.

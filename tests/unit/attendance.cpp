@@ -204,7 +204,8 @@ TEST(Attendance, HelpersWakeUpOnProcessorsOfTheirOwn) {
       processors[self.rank] = platform::own_place().processor;
       seats->sit(self);
     }
-    seats->leave(threads);
+    seats->release_late();
+    seats->leave();
   }
   EXPECT_EQ(std::set<std::int32_t>(processors + 1, processors + threads).size(), threads - 1);
 }

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 #include "platform/linux/processors.hpp"
 #include "platform/runtime.hpp"
@@ -26,13 +27,17 @@ bool is_taken(std::int32_t processor, const Place* begin, const Place* end) {
 Place own_place() { return {static_cast<std::int32_t>(syscall(SYS_gettid)), sched_getcpu()}; }
 
 // The OpenMP runtime starts and ends its threads together, so the first helper tells for all whether they are
-// still there: their numbers may have passed to other processes. If somebody has confined them, they stay so.
+// still there: their numbers may have passed to other processes. Those that somebody has confined stay so.
 void hold_apart(Place* places, std::int32_t count) {
   Place* const end = places + count;
   const std::int32_t first = count > 1 ? places[1].thread : 0;
   const bool is_there = first != 0 && syscall(SYS_tgkill, getpid(), first, 0) == 0;
   const long length = is_there ? get_affinity(usual, first) : 0;
   const bool are_free = length > 0 && usual.count() >= runtime::omp_get_num_procs();
+  const auto is_free = [=](std::int32_t thread) {
+    Mask own;
+    return get_affinity(own, thread) == length && std::memcmp(own.bits, usual.bits, length) == 0;
+  };
   std::int32_t next = 0;
   for (Place* place = places + 1; place < end; ++place) {
     if (are_free && is_taken(place->processor, places, place)) {
@@ -40,11 +45,19 @@ void hold_apart(Place* places, std::int32_t count) {
       place->processor = next;
     }
     const bool held = are_free && place->thread != 0 && place->processor < Mask::Most &&
+                      is_free(place->thread) &&
                       set_affinity(Mask::only(place->processor), length, place->thread);
     if (!held) *place = {};
   }
 }
+
 void release(std::int32_t thread) { set_affinity(usual, sizeof usual, thread); }
+void release_elsewhere(const Place& held) {
+  Mask others = usual;
+  others.bits[held.processor / 8] &= static_cast<unsigned char>(~(1 << held.processor % 8));
+  set_affinity(others, sizeof others, held.thread);
+  release(held.thread);
+}
 
 // Before version 5.9 the system doesn't tell.
 std::int32_t count_filters() {

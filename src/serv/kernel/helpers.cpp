@@ -49,6 +49,7 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
       run(helpers, slots, self);
       worked = ticks() - start - (Bell::waited - waited);
       own = parts_run - ran;
+      if (seats) seats->release_late();
     } else {
       signals.let_profilers_in();
       run(helpers, slots, self);
@@ -56,7 +57,7 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
     }
   }
   beside_others = false;
-  if (seats) seats->leave(helpers.threads_);
+  if (seats) seats->leave();
   call.ended(worked, ticks() - start - worked, helpers.threads_ - 1, (helpers.parts_ - own) / max(1., own));
 }
 

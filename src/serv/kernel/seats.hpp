@@ -1,7 +1,8 @@
 // Where the threads of a region wake up. Some systems wake threads close together, lest a virtual machine use
 // many processors, and leave them there for hundreds of milliseconds: two of them share a processor while
 // another one has nothing to do. So each helper that sleeps is told its processor before it is woken, and may
-// go elsewhere once it runs.
+// go elsewhere once it runs. A real-time thread may keep that processor for a second, and the region lasts
+// until all have come: so those that are still late when the caller has done its work may go elsewhere too.
 #pragma once
 
 #include <atomic>
@@ -14,7 +15,8 @@ class Seats {
  public:
   static Seats* take(idx threads);  // before the region wakes them; null when it does without
   void sit(Team self);              // each thread of the region when it comes
-  void leave(idx came);             // after it
+  void release_late();              // the caller when its own work is done
+  void leave();                     // after the region
 
   // The system has just let this process move threads. It may be asked again until there are new filters.
   static void allow();
@@ -25,7 +27,7 @@ class Seats {
   // The OpenMP runtime gives a caller the same helpers each time. So their numbers are known before they
   // come.
   struct Seat {
-    std::atomic<std::int32_t> thread, processor;
+    std::atomic<std::int32_t> thread, processor, held;  // the last is a thread too, or 0
   };
 
   std::atomic<bool> taken_ = false;
