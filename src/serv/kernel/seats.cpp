@@ -1,7 +1,10 @@
 #include "serv/kernel/seats.hpp"
 
+#include <algorithm>
+
 #include "platform/placing.hpp"
 #include "platform/runtime.hpp"
+#include "serv/waiting.hpp"
 
 namespace {
 
@@ -50,7 +53,13 @@ void Seats::sit(Team self) {
   if (held != 0) platform::release(held);
 }
 
+// To wake up takes some 0.3 ms, and the region lasts until then anyway.
 void Seats::release_late() {
+  const auto all_came = [&] {
+    return std::none_of(seats_, seats_ + held_,
+                        [](const Seat& seat) { return seat.held.load(std::memory_order_relaxed) != 0; });
+  };
+  soon(all_came, Bell::Usual);
   for (idx i = 1; i < held_; ++i) {
     const std::int32_t processor = seats_[i].processor.load(std::memory_order_relaxed);
     const std::int32_t held = seats_[i].held.exchange(0, std::memory_order_relaxed);
