@@ -19,7 +19,7 @@ idx parts_for(idx m, idx n) {
 
 // Such a matrix is shared by rows. By columns it takes longer to add up the partial results of a product than
 // to form them. By rows each column has its borders between threads, where the processor fetches too much.
-bool is_tall(idx m, idx n) { return m / 32 > n; }
+bool is_tall(idx m, idx n) { return m / 64 > n; }
 
 // body(rows, columns) for all that a thread has of a matrix: some columns of the first half and their mirror
 // image in the second, so that in a triangle too all have as much, or some rows of a tall one. These begin at
@@ -156,7 +156,7 @@ void dger(idx m, idx n, double alpha, CVec x, CVec y, DMat a) {
             a.from(rows.from + 1, columns.from + 1));
     });
   };
-  // Pieces of a long column may round otherwise than the whole.
+  // Pieces of a long column may round otherwise than the whole, but not in a reproducibility mode.
   if (is_tall(m, n)) parallel(parts, multiplications(m, n), change);
   else seamless(parts, multiplications(m, n), change);
 }
