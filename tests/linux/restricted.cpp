@@ -45,6 +45,7 @@ void* operator new(std::size_t bytes) {
 void operator delete(void* memory) noexcept {
   if (!exits_in_handler) std::free(memory);
 }
+void operator delete(void* memory, std::size_t) noexcept { operator delete(memory); }
 extern "C" int __lsan_is_turned_off() { return exits_in_handler; }
 
 namespace {

@@ -91,14 +91,13 @@ void look_at_others(Ticks now) {
   crowd.counted(max(0, platform::count_runnable() - own), platform::count_processors(), now);
 }
 
-// Whether other programs leave a processor to each thread of a team that sleeps. To count them takes 10
-// microseconds.
+// Whether other programs leave a processor to each thread of a team. To count them takes 10 microseconds.
 bool has_room(idx threads, idx usable, Ticks now) {
   static OF_THREAD Ticks counted = 0;
   static OF_THREAD idx others = 0;
   if (now < counted || now - counted > Millisecond) {
     counted = now;
-    others = platform::count_runnable() - 1;
+    others = platform::count_runnable() - 1 - (rest.begun(now) ? 0 : Kept::own());
   }
   return others + threads <= usable;
 }
@@ -143,9 +142,14 @@ idx Call::with_helpers(idx parts, double work, Rounds rounds) {
   look_at_helpers(now);  // takes 3 microseconds
   const idx given = processors.given(usable, now);
   const idx most = max(1, min(parts, given / sharing));
-  if (!rest.begun(now)) return most;
+  // Threads that have just been started may share a processor too, and then stay there while they are awake.
+  static OF_THREAD Ticks placed = 0;
+  constexpr Ticks Often = 5 * Millisecond;
+  const bool asleep = rest.begun(now);
+  if (!asleep && now >= placed && now - placed < Often) return most;
+  placed = now;
   places_helpers = given == usable && has_room(most, usable, now);
-  return places_helpers || rest.worth_ending(saving, awake, false) ? most : 1;
+  return !asleep || places_helpers || rest.worth_ending(saving, awake, false) ? most : 1;
 }
 Call::~Call() {
   if (counted_) --calls;
