@@ -17,7 +17,8 @@ namespace {
 constinit Debt debt;
 constinit Crowd crowd;
 constinit Processors processors;
-OF_THREAD Rest rest;  // of this thread's helpers
+OF_THREAD Rest rest;         // of this thread's helpers
+OF_THREAD Ticks placed = 0;  // when they last were
 
 // While region follows upon region the helpers are awake, so each could use a processor all the time. The
 // calling thread looks from time to time how much of one they got.
@@ -120,7 +121,7 @@ Call::Call(idx parts, double work, Rounds rounds) {
   threads = with_helpers(parts, work, rounds);
   if (threads <= 1 + Kept::own()) return;
   starts_threads = platform::Openmp::may_start_threads();
-  if (starts_threads) Seats::allow();
+  if (starts_threads) Seats::allow(), placed = 0;  // the next call looks where they are
   else threads = 1 + Kept::own();
 }
 
@@ -143,7 +144,6 @@ idx Call::with_helpers(idx parts, double work, Rounds rounds) {
   const idx given = processors.given(usable, now);
   const idx most = max(1, min(parts, given / sharing));
   // Threads that have just been started may share a processor too, and then stay there while they are awake.
-  static OF_THREAD Ticks placed = 0;
   constexpr Ticks Often = 5 * Millisecond;
   const bool asleep = rest.begun(now);
   if (!asleep && now >= placed && now - placed < Often) return most;
