@@ -1,8 +1,9 @@
 // Where the threads of a region wake up. Some systems wake threads close together, lest a virtual machine use
 // many processors, and leave them there for hundreds of milliseconds: two of them share a processor while
-// another one has nothing to do. So each helper that sleeps is told its processor before it is woken, and may
-// go elsewhere once it runs. A real-time thread may keep that processor for a second, and the region lasts
-// until all have come: so those that are still late when the caller has done its work may go elsewhere too.
+// another one has nothing to do. So each helper is told its processor before it is woken, and now and then
+// while it is awake, and may go elsewhere once it runs. A real-time thread may keep that processor for a
+// second, and the region lasts until all have come: so those that are still late when the caller has done its
+// work may go elsewhere too.
 #pragma once
 
 #include <atomic>
