@@ -6,6 +6,7 @@
 #include "blas/thread/own_rows.hpp"
 #include "blas/thread/settings.hpp"
 #include "serv/helpers.hpp"
+#include "serv/scratch.hpp"
 
 namespace blas {
 namespace {
@@ -176,9 +177,11 @@ void run(const Call& c) {
 void dtrsv(Uplo uplo, Op trans, Diag diag, idx n, CMat a, DVec x) {
   constexpr idx large = 1536;
   if (n < 1) return;
-  if (n >= large && x.inc == 1 && !serv::reproducible()) {
-    const Call call{true, Left, uplo, trans, diag, n, 1, 1, a, {x.p, n}};
-    if (by_halves(call, threads_for(call.multiplications()), 1)) return;
+  if (n >= large && !serv::reproducible()) {
+    const Scratch<double> copy(n);  // without an increment, and no two threads write to a cache line
+    const Call call{true, Left, uplo, trans, diag, n, 1, 1, a, {copy.get(), n}};
+    if (copy) xdcopy(n, x, {copy.get()});
+    if (copy && by_halves(call, threads_for(call.multiplications()), 1)) return xdcopy(n, {copy.get()}, x);
   }
   xdtrsv(uplo, trans, diag, n, a, x);
 }
