@@ -12,6 +12,7 @@ double dsdot(idx n, Vec<const float> x, Vec<const float> y);
 void daxpy(idx n, double alpha, CVec x, DVec y);
 void dcopy(idx n, CVec x, DVec y);
 void dswap(idx n, DVec x, DVec y);
+void shared_dscal(idx n, double alpha, DVec x);  // the public dscal; LAPACK's stays on the calling thread
 void drot(idx n, DVec x, DVec y, double c, double s);
 
 void dgemv(Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y);

@@ -7,6 +7,7 @@
 
 #include "blas/thread/gemm_plan.hpp"
 #include "blas/thread/splitters.hpp"
+#include "lapack/kernel/reflectors/reflectors.hpp"
 #include "lapack/kernel/triangular/triangular.hpp"
 #include "serv/helpers.hpp"
 #include "serv/services.hpp"
@@ -31,12 +32,17 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
   const DMat a{matrix.data(), ld}, c{other.data(), ld};
   const DVec x{matrix.data()}, y{other.data()};
   const auto axpy = [&](idx n) { return [=] { daxpy(n, 1, x, y); }; };
+  const auto scal = [&](idx n) { return [=] { shared_dscal(n, 1, y); }; };
   const auto dot = [&](idx n) { return [=] { ddot(n, x, y); }; };
   const auto gemv = [&](Op op, idx m, idx n) { return [=] { dgemv(op, m, n, 1, {a.p, m}, x, 1, y); }; };
   const auto symv = [&](idx n) { return [=] { dsymv(Upper, n, 1, a, x, 1, y); }; };
   const auto trmv = [&](idx n) { return [=] { dtrmv(Upper, NoTrans, Unit, n, a, y); }; };
   const auto syr = [&](idx n) { return [=] { dsyr(Upper, n, 1, x, c); }; };
   const auto ger = [&](idx n) { return [=] { dger(n, n, 1, x, x, c); }; };
+  std::vector<double> ones(401 * 400, 1);
+  const auto larf = [&] {
+    lapack::shared_dlarf(Left, 400, 400, {ones.data()}, 1, {ones.data() + 400, 400}, {y.p});
+  };
   const auto gemm = [&](idx m, idx n, idx k) {
     return [=] { dgemm(NoTrans, NoTrans, m, n, k, 1, a, a, 2, c); };
   };
@@ -72,7 +78,7 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
 #else
       {5, 16, trmv(144), {}},    {5, 16, trmv(145), {16}},    {5, 8, trmv(128), {8}},
 #endif
-      {5, 4, syr(1499), {}},     {5, 4, syr(1500), {4}},
+      {5, 4, syr(1499), {}},     {5, 4, syr(1500), {4}},      {5, 8, larf, {}},
       {0, 8, trsm(Left, 16, 16), {}},     {0, 8, trsm(Left, 17, 3), {3}},
       {4, 8, trsm(Left, 100, 4), {}},     {1, 8, trsm(Right, 3000, 10), {}},
       {5, 8, trsm(Right, 3000, 10), {8}}, {0, 8, trmm(Left, 100, 3), {8}}, {5, 8, trmm(Right, 40, 12), {}},
@@ -83,6 +89,7 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
   const std::vector<Case> free{
       // clang-format off
       {5, 8, axpy(60000), {}},   {5, 8, axpy(70000), {8}},    {1, 8, axpy(100000), {}},
+      {5, 8, scal(70000), {8}},  {5, 8, larf, {8, 8}},
       {5, 8, [=] { daxpy(100000, 1, {x.p, 0}, y); }, {}},
       {5, 8, [=] { ddot(10000, {x.p, 20}, {y.p, 20}); }, {4}}, {5, 8, gemv(Trans, 3, 20000), {8}},
       {5, 8, gemv(NoTrans, 60, 5000), {8}},

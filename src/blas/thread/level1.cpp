@@ -60,6 +60,8 @@ double dsdot(idx n, Vec<const float> x, Vec<const float> y) {
 void daxpy(idx n, double alpha, CVec x, DVec y) {
   drive<axpy>(xdaxpy, daxpy_omp, x.inc, y.inc, n, alpha, x, y);
 }
+// In the parts of daxpy, so that each thread has its own in its cache.
+void shared_dscal(idx n, double alpha, DVec x) { drive<axpy>(dscal, dscal_omp, x.inc, x.inc, n, alpha, x); }
 void dcopy(idx n, CVec x, DVec y) { drive<copy>(xdcopy, dcopy_omp, x.inc, y.inc, n, x, y); }
 void dswap(idx n, DVec x, DVec y) { drive<swap>(xdswap, dswap_omp, x.inc, y.inc, n, x, y); }
 void drot(idx n, DVec x, DVec y, double c, double s) {

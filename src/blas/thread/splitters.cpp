@@ -54,6 +54,9 @@ double dsdot_omp(idx parts, idx n, Vec<const float> x, Vec<const float> y) {
 void daxpy_omp(idx parts, idx n, double alpha, CVec x, DVec y) {
   by_parts(parts, n, x, y, [=](idx k, CVec xs, DVec ys) { xdaxpy(k, alpha, xs, ys); });
 }
+void dscal_omp(idx parts, idx n, double alpha, DVec x) {
+  by_parts(parts, n, x, x, [=](idx k, DVec own, DVec) { dscal(k, alpha, own); });
+}
 void dcopy_omp(idx parts, idx n, CVec x, DVec y) { by_parts(parts, n, x, y, xdcopy); }
 void dswap_omp(idx parts, idx n, DVec x, DVec y) { by_parts(parts, n, x, y, xdswap); }
 void drot_omp(idx parts, idx n, DVec x, DVec y, double c, double s) {

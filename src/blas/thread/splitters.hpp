@@ -9,6 +9,7 @@ namespace blas {
 double ddot_omp(idx parts, idx n, CVec x, CVec y);
 double dsdot_omp(idx parts, idx n, Vec<const float> x, Vec<const float> y);
 void daxpy_omp(idx parts, idx n, double alpha, CVec x, DVec y);
+void dscal_omp(idx parts, idx n, double alpha, DVec x);
 void dcopy_omp(idx parts, idx n, CVec x, DVec y);
 void dswap_omp(idx parts, idx n, DVec x, DVec y);
 void drot_omp(idx parts, idx n, DVec x, DVec y, double c, double s);

@@ -22,6 +22,7 @@ void dcheckvec(idx n, CArray x, double threshold, idx& unsafe);
 // C := H C or C H, with n or m elements of work. dlarf needs the unit stored in v, and skips the zeros at the
 // end of v and C. dlarf1 takes v(k) for 1 without looking.
 void dlarf(Side side, idx m, idx n, CVec v, double tau, DMat c, DArray work);
+void shared_dlarf(Side side, idx m, idx n, CVec v, double tau, DMat c, DArray work);  // the public one
 void dlarf1(Side side, idx m, idx n, idx k, CVec v, double tau, DMat c, DArray work);
 using ps::dlarfx, ps::drot2, ps::drot3;
 

@@ -37,6 +37,26 @@ void reflect_one_line(Side side, double tau, double& unit, std::initializer_list
   for (const auto& [n, v, c] : tail) blas::xdaxpy(n, sum, v, along(side, c));
 }
 
+// dlarf by these two routines.
+template <class Gemv, class Ger>
+void reflect_by(Gemv gemv, Ger ger, Side side, idx m, idx n, CVec v, double tau, DMat c, DArray work) {
+  idx order = side == Left ? m : n;
+  if (tau == 0 || order <= 0) return;
+  const CVec in_order = v.first(order);
+  while (order > 0 && in_order(order) == 0) --order;
+  if (order == 0) return;
+  if (v.inc < 0) v = in_order.from(order);
+  if (side == Left) {
+    n = iladlc(order, n, c);
+    gemv(Trans, order, n, 1, c, v, 0, work);
+    ger(order, n, -tau, v, work, c);
+  } else {
+    m = iladlr(m, order, c);
+    gemv(NoTrans, m, order, 1, c, v, 0, work);
+    ger(m, order, -tau, work, v, c);
+  }
+}
+
 }  // namespace
 
 void dlarfg(idx n, double& alpha, DVec x, double& tau) {
@@ -97,21 +117,11 @@ void dcheckvec(idx n, CArray x, double threshold, idx& unsafe) {
 }
 
 void dlarf(Side side, idx m, idx n, CVec v, double tau, DMat c, DArray work) {
-  idx order = side == Left ? m : n;
-  if (tau == 0 || order <= 0) return;
-  const CVec in_order = v.first(order);
-  while (order > 0 && in_order(order) == 0) --order;
-  if (order == 0) return;
-  if (v.inc < 0) v = in_order.from(order);
-  if (side == Left) {
-    n = iladlc(order, n, c);
-    blas::xdgemv(Trans, order, n, 1, c, v, 0, work);
-    blas::xdger(order, n, -tau, v, work, c);
-  } else {
-    m = iladlr(m, order, c);
-    blas::xdgemv(NoTrans, m, order, 1, c, v, 0, work);
-    blas::xdger(m, order, -tau, work, v, c);
-  }
+  reflect_by(blas::xdgemv, blas::xdger, side, m, n, v, tau, c, work);
+}
+void shared_dlarf(Side side, idx m, idx n, CVec v, double tau, DMat c, DArray work) {
+  if (serv::reproducible()) dlarf(side, m, n, v, tau, c, work);
+  else reflect_by(blas::dgemv, blas::dger, side, m, n, v, tau, c, work);
 }
 
 void reflect(Side side, idx length, double tau, DVec unit, std::initializer_list<Tail> tail, DArray work) {
