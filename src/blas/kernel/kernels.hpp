@@ -24,9 +24,9 @@
   K(xdsdot, 5, double, idx n, Vec<const float> x, Vec<const float> y)              \
   K(xdrot, 7, void, idx n, DVec x, DVec y, double c, double s)
 
-#define LEVEL2_KERNELS(K) LEVEL2_ROUTINES(K) LEVEL2_DRIVEN(K) LEVEL2_GER(K)
-// Exported as dger.
-#define LEVEL2_GER(K) K(xdger, 9, void, idx m, idx n, double alpha, CVec x, CVec y, DMat a)
+// xdger is exported as dger.
+#define LEVEL2_KERNELS(K) \
+  LEVEL2_ROUTINES(K) LEVEL2_DRIVEN(K) K(xdger, 9, void, idx m, idx n, double alpha, CVec x, CVec y, DMat a)
 #define LEVEL2_ROUTINES(K)                                                                              \
   K(xdgemv, 11, void, Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y)        \
   K(dgbmv, 13, void, Op trans, idx m, idx n, idx kl, idx ku, double alpha, CMat a, CVec x, double beta, \
