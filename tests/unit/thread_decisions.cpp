@@ -106,6 +106,7 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
       {5, 13, syrk(100, 50), {}}, {5, 13, syrk(100, 2000), {13, 13}}, {5, 12, syrk(200, 50), {12}},
       {5, 3, syr2k(200, 100), {3}},
       {5, 8, tbtrs(1000, 20, 16), {}}, {5, 8, tbtrs(3000, 20, 16), {2}}, {5, 8, tbtrs(3000, 20, 64), {8}}, {5, 8, tbtrs(3000, 20, 4), {4}},
+      {5, 8, tbtrs(1000, 200, 10), {8}},
       // clang-format on
   };
   for (const auto& [mode, cases] : {std::pair{"JORV_CBWR=AUTO", promised}, {"JORV_CBWR=", free}})

@@ -78,12 +78,13 @@ void BandFactors::solve_lower(Op op, idx nrhs, DMat b) const {
       return lower_by_panels(*this, op, nrhs, b, nb, {room.get(), height});
   }
   // Some right-hand sides at a time, so that a copy of these is small beside B. Groups of a multiple of eight
-  // leave each its bits.
+  // leave each its bits. Work along rows fetches ahead into the next thread's columns, so each thread has a
+  // copy: without it two of them can take longer than one.
   const idx groups = max<idx>(1, nrhs / 64);
   for (idx group = 0; group < groups; ++group) {
     const Span own = share(nrhs, {group, groups}, 8);
     DMat part = b.from(1, own.from + 1);
-    const Uncrowded roomy(l.n, own.n, part);
+    const Uncrowded roomy(l.n, own.n, part, 'A', Helpers::beside_others && own.n > 1);
     lower_by_columns(*this, op, own.n, part);
   }
 }

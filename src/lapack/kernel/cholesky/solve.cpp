@@ -55,7 +55,7 @@ Info dpptrs(char uplo, idx n, idx nrhs, CArray ap, DMat b) {
 Info xdpptrs(char uplo, idx n, idx nrhs, CArray ap, DMat b) { return solve_packed(1, uplo, n, nrhs, ap, b); }
 
 Info dpbtrs(char uplo, idx n, idx kd, idx nrhs, CMat ab, DMat b) {
-  const bool shared = nrhs >= ilaenv(Crossover, "DPBTRS", ' ', n, kd, nrhs);
+  const bool shared = !serv::reproducible() || nrhs >= ilaenv(Crossover, "DPBTRS", ' ', n, kd, nrhs);
   return solve_band(shared ? serv::get_max_threads() : 1, uplo, n, kd, nrhs, ab, b);
 }
 

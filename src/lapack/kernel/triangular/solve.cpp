@@ -227,7 +227,7 @@ Info xdtptrs(char uplo, char trans, char diag, idx n, idx nrhs, CArray ap, DMat 
 }
 
 Info dtbtrs(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, DMat b) {
-  const bool shared = nrhs >= ilaenv(Crossover, "DTBTRS", uplo, n, kd, nrhs);
+  const bool shared = !serv::reproducible() || nrhs >= ilaenv(Crossover, "DTBTRS", uplo, n, kd, nrhs);
   return solve_band(shared ? serv::get_max_threads() : 1, uplo, trans, diag, n, kd, nrhs, ab, b);
 }
 
