@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <omp.h>
 #include <sched.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -92,6 +93,29 @@ TEST(Linux, QuotaOfProcessorTime) {
     std::fclose(file);
     std::filesystem::remove_all(root);
   }
+}
+
+// It may grow while the program runs. Only root can have groups of its own.
+TEST(Linux, QuotaThatGrows) {
+  const auto grow = [] {
+    const char* const groups = "/sys/fs/cgroup";
+    if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, "") != 0 ||
+        mount("tmpfs", groups, "tmpfs", 0, "") != 0)
+      return Answers{-1};
+    const auto give = [=](const char* quota) { std::ofstream(std::string(groups) + "/cpu.max") << quota; };
+    give("100000 100000");
+    const int before = platform::usable_processors();
+    give("200000 100000");
+    int after = before;
+    for (int tries = 0; after == before && tries < 1000; ++tries) {
+      platform::sleep(0.01);
+      after = platform::usable_processors();
+    }
+    return Answers{before, after};
+  };
+  const Answers answers = in_child({}, grow);
+  if (answers == Answers{-1} || omp_get_num_procs() == 1) GTEST_SKIP();
+  EXPECT_EQ(answers, (Answers{1, 2}));
 }
 
 // The loader has moved the addresses in a table that it can write to. Under valgrind that is by little.
