@@ -11,9 +11,10 @@ struct Place {
 Place own_place();
 
 // For threads that sleep and will soon be woken: each after the first wakes up on a processor of its own, if
-// possible the one it has here, and stays there until it is released. The others lose their number here.
+// possible the one it has here, and stays there until it is released. The others lose their number here. Who
+// has been given other processors meanwhile keeps those.
 void hold_apart(Place* places, std::int32_t count);
-void release(std::int32_t thread);
+void release(const Place& held);
 void release_elsewhere(const Place& held);  // one that waits there for a processor leaves it
 
 // Threads of all programs that run or wait to run, 0 when the system doesn't tell; and on how many
