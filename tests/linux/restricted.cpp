@@ -252,6 +252,23 @@ TEST(RestrictedHost, WaitsForSignalsThatItBlocks) {
   EXPECT_EQ(in_child(FourThreads, wait), (Answers{SIGPROF, SIGTERM}));
 }
 
+// Its clock sends SIGPROF to the thread that works. Helpers that block it would seem to do nothing.
+TEST(RestrictedHost, IsProfiledOnAllThreads) {
+  const auto work = [] {
+    static std::atomic<int> helped = 0, blocked = 0;
+    for (int tries = 0; helped == 0 && tries < 1000; ++tries)
+      parallel(4, 1e15, [](Team) {
+        sigset_t own;
+        pthread_sigmask(SIG_BLOCK, nullptr, &own);
+        helped += gettid() != getpid();
+        blocked += sigismember(&own, SIGPROF);
+        usleep(1000);
+      });
+    return Answers{helped > 0, blocked};
+  };
+  EXPECT_EQ(in_child(FourThreads, work), (Answers{true, 0}));
+}
+
 // The system gives a signal to any thread that lets it through, while the first one is busy with another.
 TEST(RestrictedHost, RunsItsHandlersOnItsOwnThread) {
   const auto call_with_timer = [] {
