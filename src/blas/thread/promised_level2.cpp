@@ -8,6 +8,8 @@
 namespace blas {
 namespace {
 
+bool tuned_processor() { return serv::cpu_detect() >= Code::Brak && serv::arvon_cpu(); }
+
 // So few results of so many terms that the terms are dealt out instead.
 bool few_long_sums(idx results, idx terms) { return results <= 100 && terms >= 10000; }
 

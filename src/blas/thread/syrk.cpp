@@ -29,8 +29,10 @@ template <class Square, class Rectangle>
 void paired(Uplo uplo, idx n, idx parts, double all, Square square, Rectangle rectangle) {
   parallel(parts, all, [&](Team team) {
     if (team.size == 1) return square(Span{0, n});
-    for (const idx j : {team.rank, 2 * team.size - 1 - team.rank}) {
-      const Span block = paired_block(uplo, n, 2 * team.size, j);
+    const auto promised = [=](idx j) { return paired_block(uplo, n, 2 * team.size, j); };
+    for (const Span block : serv::reproducible()
+                                ? Halves{{promised(team.rank), promised(2 * team.size - 1 - team.rank)}}
+                                : mirrored(n, team, 4)) {
       const Span rows = uplo == Upper ? Span{0, block.from} : Span{block.end(), n - block.end()};
       if (block.n > 0) square(block);
       if (block.n > 0 && rows.n > 0) rectangle(rows, block, xdgemm);
@@ -123,7 +125,7 @@ void dsyrk(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, double beta,
   if (in_strips && (alpha == 0 || k == 0) && beta == 1) return;
   const idx steps = alpha == 0 ? 0 : k;
   const double all = multiplications(n, n, steps) / 2;
-  idx parts = threads_for(all);
+  idx parts = threads_for_product(n, n, steps, all);
   if (!serv::reproducible() && !(in_strips && rectangles_may_be_offloaded(uplo, n, parts, rectangle))) {
     if (update_freely(uplo, n, steps, parts, 1, beta, c, square, rectangle, add)) return;
     parts = 1;
@@ -158,7 +160,7 @@ void dsyr2k(Uplo uplo, Op trans, idx n, idx k, double alpha, CMat a, CMat b, dou
   };
   const idx steps = alpha == 0 ? 0 : k;
   const double all = multiplications(n, n, steps);
-  const idx parts = threads_for(all);
+  const idx parts = threads_for_product(n, n, 2 * steps, all);
   if (!serv::reproducible() && !rectangles_may_be_offloaded(uplo, n, parts, rectangle)) {
     if (!update_freely(uplo, n, steps, parts, 2, beta, c, square, rectangle, add)) square({0, n});
     return;
