@@ -95,6 +95,7 @@ class Helpers {
     Job job;             // in a call of a single round
     SharedLines* lines;  // of all threads, or null
     int awake;           // ms; see Call
+    std::int32_t clock;  // of the helper that it belongs to
   };
 
   Helpers() = default;

@@ -11,6 +11,7 @@
 
 #include "blas/drivers.hpp"
 #include "platform/placing.hpp"
+#include "serv/helpers.hpp"
 #include "serv/kernel/attendance_rules.hpp"
 #include "serv/kernel/seats.hpp"
 #include "serv/shared_lines.hpp"
@@ -70,6 +71,16 @@ TEST(Attendance, ARegionLosesWhatItsHelpersDontSave) {
   }
 }
 
+// Whether calls have them on a quiet machine.
+bool have_helpers(const Rest& rest, Ticks saving, Ticks now) {
+  return Situation{.threads = 8,
+                   .processors = 8,
+                   .saving = saving,
+                   .asleep = rest.begun(now),
+                   .burst = rest.after_call() > 0 ? rest.burst() : 0}
+      .pays();
+}
+
 TEST(Attendance, HelpersStayAwakeWhereThatSavesEnough) {
   const struct {
     const char* calls;
@@ -96,7 +107,7 @@ TEST(Attendance, HelpersStayAwakeWhereThatSavesEnough) {
       if (first) now += ms(row.pause);
       rest.call_comes(ms(row.saving), now);
       const int time = rest.after_call();
-      const bool comes = !rest.begun(now) || rest.worth_ending(ms(row.saving), time);
+      const bool comes = have_helpers(rest, ms(row.saving), now);
       if (first) helped = comes, awake = comes && time > 0;
       now += ms(row.length);
       if (comes) rest.call_ended(now, time);
@@ -117,7 +128,7 @@ TEST(Attendance, SmallCallsAfterAPauseWakeHelpersIfThereAreMany) {
       for (int i = 0; i < length; ++i) {
         rest.call_comes(ms(0.03), now);
         const int time = rest.after_call();
-        const bool comes = !rest.begun(now) || rest.worth_ending(ms(0.03), time);
+        const bool comes = have_helpers(rest, ms(0.03), now);
         alone += !comes;
         now += ms(0.03);
         if (comes) rest.call_ended(now, time);
@@ -159,35 +170,27 @@ TEST(Attendance, ThreadsAreAsManyAsGetAProcessor) {
   }
 }
 
-TEST(Attendance, OtherProgramsAreCountedAfterLongWaitsAndUntilTheyEnd) {
+TEST(Attendance, HelpersComeWhereTheyPay) {
   const struct {
-    const char* region;
-    double worked, waited;  // in ms
-    bool doubtful;
-  } regions[]{
-      {"large, on a quiet machine", 5, 0.3, false},
-      {"small, on a quiet machine", 0.01, 0.1, false},
-      {"with late helpers", 1, 3, true},
-      {"large, with late helpers", 20, 6, true},
+    const char* call;
+    Situation situation;
+    bool pays;
+  } cases[]{
+      // threads, processors, saving, debt, asleep, burst, others, crowd
+      {"small, with helpers awake", {8, 8, ms(0.01), 0, false, 0, 8, false}, true},
+      {"large, that shares the processors with others", {1, 8, ms(100), 0, false, 0, 0, false}, false},
+      {"that saves less than others have lost", {8, 8, ms(1), ms(2), false, 0, 0, false}, false},
+      {"that saves more than others have lost", {8, 8, ms(3), ms(2), false, 0, 0, false}, true},
+      {"medium, after a pause, beside a program", {8, 8, ms(0.4), 0, true, 0, 1, false}, true},
+      {"small, in a short burst after a pause", {8, 8, ms(0.1), 0, true, ms(0.8), 0, false}, false},
+      {"small, in a long burst after a pause", {8, 8, ms(0.1), 0, true, ms(1), 0, false}, true},
+      {"the same beside a program", {8, 8, ms(0.1), 0, true, ms(8), 1, false}, false},
+      {"the same in a very long burst", {8, 8, ms(0.1), 0, true, ms(10), 1, false}, true},
+      {"the same with a processor for each", {7, 8, ms(0.1), 0, true, ms(1), 1, false}, true},
+      {"of many rounds in a crowd", {8, 8, ms(4), 0, false, 0, 8, true}, false},
+      {"large, of many rounds in a crowd", {8, 8, ms(6), 0, false, 0, 8, true}, true},
   };
-  for (const auto& row : regions) {
-    Crowd crowd;
-    crowd.region_ended(ms(row.worked), ms(row.waited));
-    EXPECT_EQ(crowd.is_doubtful(ms(1e6)), row.doubtful) << row.region;
-  }
-
-  Crowd crowd;
-  Ticks now = ms(1e6);
-  for (const idx others : {7, 8, 9, 7}) {
-    SCOPED_TRACE(others);
-    const bool crowded = others >= 8;
-    crowd.counted(others, 8, now);
-    EXPECT_EQ(crowd.stops(ms(4)), crowded);
-    EXPECT_FALSE(crowd.stops(ms(6)));
-    EXPECT_FALSE(crowd.is_doubtful(now + ms(10)));
-    EXPECT_EQ(crowd.is_doubtful(now - ms(1e5)), crowded) << "the clock has gone back";
-    EXPECT_EQ(crowd.is_doubtful(now += ms(20)), crowded);
-  }
+  for (const auto& row : cases) EXPECT_EQ(row.situation.pays(), row.pays) << "a call " << row.call;
 }
 
 // Some systems wake them all on the processor of the calling thread. Who they are is known from the second
@@ -253,6 +256,27 @@ TEST(Attendance, HelpersComeAndTakeTheirShare) {
     for (int tries = 0; most < enough && tries < 2000; ++tries) most = max(most, share_of_helpers(order));
     EXPECT_GE(most, enough) << "order " << order;
   }
+}
+
+// The program's own regions leave the helpers awake. These are no other programs, for which a short burst of
+// small calls would do without helpers.
+TEST(Attendance, HelpersAreNoStrangersAfterTheProgramsOwnRegions) {
+  const int processors = int(platform::usable_processors());
+  if (processors < 3 || platform::count_runnable() == 0) GTEST_SKIP();
+  use_threads(2);
+  kmp_set_blocktime(200);
+  std::atomic<int> helped = 0;
+  for (int quiet = 0, busy = 0; quiet < 200 && helped == 0;) {
+#pragma omp parallel num_threads(processors)
+    platform::sleep(1e-5);
+    platform::sleep(5e-3);
+    ++(platform::count_runnable() < processors * 3 / 2 ? quiet : busy);
+    if (busy == 2000) GTEST_SKIP() << "other programs leave no room";
+    const auto caller = platform::own_place().thread;
+    for (int i = 0; i < 30; ++i)
+      parallel(2, 1e6, [&](Team) { helped += platform::own_place().thread != caller; });
+  }
+  EXPECT_GT(helped, 0);
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ bool Mutex::try_lock() { return pthread_mutex_trylock(reinterpret_cast<pthread_m
 void Mutex::unlock() { pthread_mutex_unlock(reinterpret_cast<pthread_mutex_t*>(state_)); }
 
 static double read(clockid_t clock) {
-  timespec now;
+  timespec now{};
   clock_gettime(clock, &now);
   return static_cast<double>(now.tv_sec) + 1e-9 * static_cast<double>(now.tv_nsec);
 }
@@ -67,6 +67,16 @@ double seconds() { return read(CLOCK_MONOTONIC); }
 ProcessorTime processor_time() {
   const double own = read(CLOCK_THREAD_CPUTIME_ID);
   return {own, read(CLOCK_PROCESS_CPUTIME_ID) - own};
+}
+
+std::int32_t own_clock() {
+  clockid_t clock = 0;
+  pthread_getcpuclockid(pthread_self(), &clock);
+  return clock;
+}
+bool is_going(std::int32_t clock) {
+  const double before = read(clock);
+  return read(clock) != before;
 }
 
 // The fourth word there is "runnable/all threads".

@@ -50,7 +50,8 @@ class Debt {
 // any program that calls now and then keeps all processors busy.
 class Rest {
  public:
-  static constexpr int Wait = 3;  // ms
+  static constexpr int Wait = 3;                      // ms
+  static constexpr Ticks Waking = 0.3 * Millisecond;  // takes that long
 
   // Before a call that they could make shorter by so much.
   void call_comes(Ticks saving, Ticks now) {
@@ -66,14 +67,10 @@ class Rest {
     last_call_ = now;
   }
   bool begun(Ticks now) const { return now >= begins_; }
-  // Small calls wake them when those since the last pause, or between the two before, could together have
-  // saved a few times what that takes. So a short burst doesn't pay for it, and a long one has them from the
-  // start. Where other programs run, one of them may have to wait for a time slice. Not if they go to sleep
-  // again: a product of order 100 each millisecond would take three times as long with helpers that wake up.
-  bool worth_ending(Ticks saving, int awake, bool has_room = true) const {
-    const Ticks takes = has_room ? Waking : 10 * Waking;
-    return saving > Waking || (awake > 0 && earned_ > Longest && max(burst_, last_burst_) > 3 * takes);
-  }
+  // What the calls since the last pause, or between the two before, could save together. Nothing if the
+  // helpers go to sleep again after each: a product of order 100 each millisecond would take three times as
+  // long with helpers that wake up.
+  Ticks burst() const { return earned_ > Longest ? max(burst_, last_burst_) : 0; }
 
   int after_call() const { return earned_ > 0 ? Wait : 0; }  // begins their rest, in ms
   void call_ended(Ticks now, int awake) {
@@ -82,35 +79,11 @@ class Rest {
   }
 
  private:
-  static constexpr Ticks Longest = Wait * Millisecond, Worth = 10, Waking = Longest / Worth;
+  static constexpr Ticks Longest = Wait * Millisecond, Worth = 10;
 
   Ticks last_call_ = 0, begins_ = 0;
   Ticks earned_ = 0;                  // the time for which they may wait in vain
   Ticks burst_ = 0, last_burst_ = 0;  // what all calls could save since the last pause, and before it
-};
-
-// Whether each processor has another program already. Then some thread of a team has always lost its own, and
-// a call of many rounds waits for it in each of them: beside eight busy programs a tall QR takes 1.3 times as
-// long without this rule. So such calls have no helpers then, unless they save so much that a team's larger
-// share of the processors counts for more. To count the others takes 10 microseconds, so it is done only
-// after a region that has waited for long, and while they are there.
-class Crowd {
- public:
-  void region_ended(Ticks worked, Ticks waited) {
-    if (waited > max(worked, Millisecond) / 4) doubtful_ = true;
-  }
-  bool is_doubtful(Ticks now) const { return doubtful_ && (now < counted_ || now - counted_ >= Often); }
-  void counted(idx others, idx processors, Ticks now) {
-    counted_ = now;
-    doubtful_ = crowded_ = others >= processors;
-  }
-  bool stops(Ticks saving) const { return crowded_ && saving < 5 * Millisecond; }
-
- private:
-  static constexpr Ticks Often = 20 * Millisecond;
-
-  std::atomic<Ticks> counted_ = 0;
-  std::atomic<bool> doubtful_ = false, crowded_ = false;
 };
 
 // Other programs keep processors busy, and a container may have a quota that the system doesn't tell. A
@@ -143,4 +116,28 @@ class Processors {
 
   std::atomic<idx> given_ = All;
   std::atomic<Ticks> until_ = 0;
+};
+
+// All that decides whether a call has helpers.
+struct Situation {
+  idx threads, processors;  // that could run it, and that the process may use
+  Ticks saving;             // by helpers that come at once
+  Ticks debt = 0;
+  bool asleep = false;  // the helpers
+  Ticks burst = 0;      // see Rest
+  idx others = 0;       // threads of other programs that run
+  bool crowd = false;   // one on each processor, and the call has many rounds
+
+  bool has_room() const { return others + threads <= processors; }
+
+  bool pays() const {
+    if (threads <= 1 || debt > saving) return false;
+    // Some thread of the team has always lost its processor then, and each round waits for it: a tall QR
+    // takes 1.7 times as long. If a call saves much, a team's larger share of the processors counts for more.
+    if (crowd && saving < 5 * Millisecond) return false;
+    // Small calls wake helpers if a burst of them saves a few times what that takes. So a short one doesn't
+    // pay for it, and a long one has them from the start. Where other programs run, one of them may have to
+    // wait for a time slice.
+    return !asleep || saving > Rest::Waking || burst > (has_room() ? 3 : 30) * Rest::Waking;
+  }
 };

@@ -1,11 +1,19 @@
 #include "serv/helpers.hpp"
 
 #include <new>
+#include <utility>
 
+#include "platform/placing.hpp"
 #include "platform/runtime.hpp"
 #include "serv/kernel/attendance.hpp"
 #include "serv/kernel/seats.hpp"
 #include "serv/kernel/shared_lines.hpp"
+
+// While one lives, the calling thread runs parts: what it calls takes no team.
+struct RunsParts {
+  const bool before = std::exchange(Helpers::runs_part, true);
+  ~RunsParts() { Helpers::runs_part = before; }
+};
 
 // How many parts this thread has run in all regions.
 __attribute__((tls_model("initial-exec"))) static constinit thread_local double parts_run = 0;
@@ -27,7 +35,7 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
   void* const shared = __builtin_alloca_with_align(sharing * sizeof(SharedLines), 8 * alignof(SharedLines));
   SharedLines* const lines = sharing > 0 ? static_cast<SharedLines*>(shared) : nullptr;
   for (idx i = 0; i < sharing; ++i) new (lines + i) SharedLines(lines, sharing);
-  for (idx i = 0; i < first.parts; ++i) new (slots + i) Slot{0, first, lines, call.awake};
+  for (idx i = 0; i < first.parts; ++i) new (slots + i) Slot{0, first, lines, call.awake, 0};
   Seats* const seats = call.places_helpers ? Seats::take(call.threads) : nullptr;
   Ticks start = 0, worked = 0;
   double own = 0;  // parts that this thread ran
@@ -54,17 +62,20 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
       signals.let_profilers_in();
       run(helpers, slots, self);
       Call::stay_awake(slots[self.rank].awake);
+      slots[self.rank].clock = platform::own_clock();
     }
   }
   beside_others = false;
   if (seats) seats->leave();
-  call.ended(worked, ticks() - start - worked, helpers.threads_ - 1, (helpers.parts_ - own) / max(1., own));
+  const double helped = (helpers.parts_ - own) / max(1., own);
+  call.ended(worked, ticks() - start - worked, helpers.threads_ - 1, helped, slots[1].clock);
 }
 
 void Helpers::gather(idx parts, double work, void (*lead)(void* body, Helpers&), void* body) {
   parts = min(parts, Most);
   if (heard) heard(parts);
-  const Call call(parts, work, Call::Rounds::Many);
+  const RunsParts inside;
+  const Call call(inside.before || work < Least ? 1 : parts, work, Call::Rounds::Many);
   if (call.threads == 1) {
     Helpers none;
     return lead(body, none);
@@ -83,7 +94,8 @@ void Helpers::gather(idx parts, double work, void (*lead)(void* body, Helpers&),
 // until all parts are done.
 void Helpers::once(double work, Job job, bool seamless) {
   if (heard) heard(job.parts);
-  const Call call(job.parts, work, Call::Rounds::One);
+  const RunsParts inside;
+  const Call call(inside.before || work < Least ? 1 : job.parts, work, Call::Rounds::One);
   if (seamless) job.parts = call.threads;
   if (call.threads == 1) return Helpers().run(job);
   in_region(call, work, job, [](Helpers& helpers, Slot* slots, Team self) {
