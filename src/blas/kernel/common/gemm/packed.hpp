@@ -99,8 +99,10 @@ struct PackedProduct {
       const bool all_packed = a.packed && b.packed;
       Format::Columns::each(n, [&]<Panel Q>(idx j, idx columns) INLINED {
         run.b = b.panel<Q, nr>(j, k), run.columns = columns;
+        // Behind the last columns another thread may be writing. Then the rows below come next, if any.
+        const double* const next_c = j + columns < n ? &c(1, j + columns + 1) : &c(m + 1, 1);
         const auto rows_from = [&]<Panel P>(idx i, idx rows) INLINED {
-          run.a = a.panel<P, mr>(i, k), run.c = c.from(i + 1, j + 1), run.next_c = &c(1, j + columns + 1);
+          run.a = a.panel<P, mr>(i, k), run.c = c.from(i + 1, j + 1), run.next_c = next_c;
           return take_rows<P, Q>(run, rows, all_packed, first.lines > 0 ? first : later);
         };
         idx i = 0;

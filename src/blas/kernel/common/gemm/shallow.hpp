@@ -35,9 +35,11 @@ template <int K, class Start, class Finish>
                                       Finish finish) {
   constexpr int L = Set::lanes, W = L == 2 ? 4 : 8, H = max(2 * L, 8);
   constexpr int spread = L == 2 ? 2 : 1;  // wider vectors have a load that fills all lanes
-  const idx ahead = min<idx>(m, 1536 / W), gap = W * c.ld - m;
+  const idx ahead = min<idx>(m, 1536 / W);
   for (idx from = 0; from < n; from += W, c = c.from(1, W + 1)) {
     const idx columns = min<idx>(n - from, W);
+    // Another thread may be writing to the columns behind the last ones.
+    const idx gap = min<idx>(n - from - W, W) * c.ld - m;
     V<spread> y[W][K];
     SINGLY for (idx j = 0; j < columns; ++j) {
       for (int l = 0; l < K; ++l) y[j][l] = splat<spread>(b.factor * *b.lines.from(from + j, l).p);

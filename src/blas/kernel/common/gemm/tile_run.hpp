@@ -58,7 +58,8 @@ INLINE void scale(Tile<H, W>& t, double factor) {
 template <int H, int W>
 class RequestsForC {
  public:
-  INLINE RequestsForC(idx k, DMat c, const double* next_tile) : tile_{next_tile, c.ld}, first_step_(k) {
+  INLINE RequestsForC(idx k, DMat c, idx columns, const double* next_tile)
+      : tile_{next_tile, c.ld}, columns_(columns), first_step_(k) {
     constexpr idx lead = 2400 * Set::lanes / (H * W);  // the steps of some 1200 cycles
     if (k >= lead) tile_.p = c.p, first_step_ = round_down(k - lead, 4);
     else if (k >= 32) first_step_ = 0;
@@ -69,7 +70,7 @@ class RequestsForC {
 
   INLINE void ask(idx l) const {
     const std::size_t j = std::size_t(l - first_step_) / 4;  // huge before the first step
-    if (H < 8 || j >= W) return;
+    if (H < 8 || j >= std::size_t(columns_)) return;
     const double* const column = tile_.p + j * tile_.ld;
     for (int i = 0; i < H; i += 8) __builtin_prefetch(column + i);
     __builtin_prefetch(column + H - 1);
@@ -77,7 +78,7 @@ class RequestsForC {
 
  private:
   CMat tile_;
-  idx first_step_;
+  idx columns_, first_step_;
 };
 
 // A function for each shape and reading: several such loops in one make clang spill sums.
@@ -102,7 +103,7 @@ template <Panel P, Panel Q, Chains Order, Reading How>
       scale(t, run.into.beta);
     }
 
-    const RequestsForC<H, W> requests(k, c, left > 1 ? c.p + H : run.next_c);
+    const RequestsForC<H, W> requests(k, c, columns, left > 1 ? c.p + H : run.next_c);
     if constexpr (How == Reading::Packed) {
       // A comes from the second cache, and so does B the first time.
       multiply_in_chains<Order>(t, k, a.p, H, b.p, W, 1, [&](idx l) INLINED {
