@@ -1,6 +1,5 @@
 // The product with a symmetric matrix on all cores. In a reproducibility mode its cuts are promised.
 #include "blas/blas.hpp"
-#include "blas/thread/free_cuts.hpp"
 #include "blas/thread/offload.hpp"
 #include "blas/thread/own_rows.hpp"
 #include "blas/thread/product.hpp"

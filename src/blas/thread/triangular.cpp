@@ -1,7 +1,6 @@
 // Triangular solves and products on all cores: the right-hand sides are independent, so each thread takes
 // some of them and reads the whole triangle. Who has only a few shares the products beside the diagonal.
 #include "blas/blas.hpp"
-#include "blas/thread/free_cuts.hpp"
 #include "blas/thread/offload.hpp"
 #include "blas/thread/own_rows.hpp"
 #include "blas/thread/settings.hpp"

@@ -10,7 +10,6 @@
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
 #include "lapack/kernel/generalized/shifts.hpp"
 #include "lapack/kernel/norms/norms.hpp"
-#include "serv/helpers.hpp"
 
 namespace lapack {
 namespace {

@@ -1,5 +1,4 @@
 #include "base/letters.hpp"
-#include "blas/blas.hpp"
 #include "lapack/base/worker.hpp"
 #include "lapack/kernel/lu/lu.hpp"
 #include "lapack/kernel/triangular/substitution.hpp"

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "blas/blas.hpp"
-#include "lapack/base/fold.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/auxiliary/random.hpp"
 #include "lapack/kernel/mrrr/mrrr.hpp"

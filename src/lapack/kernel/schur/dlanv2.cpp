@@ -2,7 +2,6 @@
 #include <utility>
 
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
-#include "lapack/kernel/schur/blocks.hpp"
 #include "lapack/kernel/schur/schur.hpp"
 
 namespace lapack {

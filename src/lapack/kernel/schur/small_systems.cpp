@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "lapack/base/fold.hpp"
-#include "lapack/kernel/schur/blocks.hpp"
 #include "lapack/kernel/schur/complex.hpp"
 #include "lapack/kernel/schur/schur.hpp"
 

@@ -1,6 +1,5 @@
 #include "lapack/kernel/schur/unscaled.hpp"
 
-#include <algorithm>
 
 #include "blas/blas.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"

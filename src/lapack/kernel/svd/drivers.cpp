@@ -3,7 +3,6 @@
 // direct route decomposes the triangle, R = W S VT, and U = Q W. A wide matrix is the same with LQ.
 #include <cmath>
 
-#include "blas/blas.hpp"
 #include "lapack/kernel/auxiliary/into_range.hpp"
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
 #include "lapack/kernel/bidiagonal/divide.hpp"

@@ -2,7 +2,6 @@
 // square is factored first, and its triangle takes its place.
 #include <cmath>
 
-#include "blas/blas.hpp"
 #include "lapack/base/worker.hpp"
 #include "lapack/kernel/bidiagonal/bidiagonal.hpp"
 #include "lapack/kernel/bidiagonal/divide.hpp"

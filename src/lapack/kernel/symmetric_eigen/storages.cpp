@@ -1,6 +1,4 @@
 #include "lapack/kernel/symmetric_eigen/storages.hpp"
-#include "base/team.hpp"
-#include "blas/blas.hpp"
 #include "lapack/kernel/auxiliary/in_place.hpp"
 #include "lapack/kernel/band_reduction/band_reduction.hpp"
 #include "lapack/kernel/norms/norms.hpp"
