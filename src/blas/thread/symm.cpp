@@ -1,7 +1,7 @@
 // The product with a symmetric matrix on all cores. In a reproducibility mode its cuts are promised.
 #include "blas/blas.hpp"
 #include "blas/thread/offload.hpp"
-#include "blas/thread/own_rows.hpp"
+#include "blas/thread/own_copy.hpp"
 #include "blas/thread/product.hpp"
 #include "blas/thread/settings.hpp"
 #include "serv/helpers.hpp"
@@ -63,8 +63,8 @@ void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, dou
     const Span mixed = in_bands ? own : Span{0, order}, others = in_bands ? Span{0, free} : own;
     const auto multiply = [&](DMat result) { product.band(mixed, others, beta, result); };
     const DMat result = product.part(c, mixed, others);
-    const bool some_rows = by_rows && own.n < m;
-    some_rows ? on_own_rows(own.n, n, result, multiply) : multiply(result);
+    const bool some_rows = by_rows && own.n < m && own.n <= few_rows;
+    some_rows ? on_own_copy(own.n, n, result, multiply) : multiply(result);
   });
 }
 

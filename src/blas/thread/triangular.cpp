@@ -2,7 +2,7 @@
 // some of them and reads the whole triangle. Who has only a few shares the products beside the diagonal.
 #include "blas/blas.hpp"
 #include "blas/thread/offload.hpp"
-#include "blas/thread/own_rows.hpp"
+#include "blas/thread/own_copy.hpp"
 #include "blas/thread/settings.hpp"
 #include "serv/helpers.hpp"
 #include "serv/scratch.hpp"
@@ -164,8 +164,9 @@ void run(const Call& c) {
   if (by_halves(c, threads, parts)) return;
   parallel(parts, c.multiplications(), [&](Team part) {
     const Call own = c.with_sides(deal(c.sides(), part, least));
-    if (c.side == Left) own.alone();
-    else on_own_rows(own.m, own.n, own.b, [&](DMat x) { own.on(x); });
+    // In large triangles most is matrix products, and these go across up to 48 columns.
+    const bool disturbed = c.side == Right ? own.m <= few_rows : own.n <= 48 && own.m > 384;
+    disturbed ? on_own_copy(own.m, own.n, own.b, [&](DMat x) { own.on(x); }) : own.alone();
   });
 }
 

@@ -1,4 +1,4 @@
-// Some rows of a matrix, while other threads write the others.
+// Some rows or columns of a matrix, while other threads write the others.
 #pragma once
 
 #include "base/views.hpp"
@@ -7,15 +7,18 @@
 
 namespace blas {
 
+constexpr idx few_rows = 512;  // longer parts share few lines
+
 // f(x), with the m x n matrix x in memory of this thread's own meanwhile. Parts that write some rows each
 // share lines of the cache, up to two in every column, and with each pass over the columns all of these move
-// from core to core. That can take longer than the work itself. Kernels may sum as the addresses are aligned,
-// so the copy lies like the original.
+// from core to core. That can take longer than the work itself. Where tiles go across a few columns, the
+// processor fetches the neighbour's ahead, which costs up to a third. Kernels may sum as the addresses are
+// aligned, so the copy lies like the original.
 template <class F>
-void on_own_rows(idx m, idx n, DMat x, F f) {
-  constexpr idx most = 512, cached = 1 << 17;  // rows, of which few lines are shared; elements
+void on_own_copy(idx m, idx n, DMat x, F f) {
+  constexpr idx cached = 1 << 17;  // elements
   constexpr idx line = 8, bytes = line * sizeof(double);
-  if (m > most || m * n > cached || !Helpers::beside_others) return f(x);
+  if (m * n > cached || !Helpers::beside_others) return f(x);
   const idx ld = m + (x.ld - m) % line;
   const Scratch<double> area(line + ld * n, bytes);
   if (!area) return f(x);
