@@ -43,6 +43,16 @@ TEST(Uncrowded, BringsBackItsPartAlone) {
   }
 }
 
+// Sums may depend on it, and a thread moves its matrix only if others work beside it.
+TEST(Uncrowded, KeepsThePlaceOfEachColumnInItsCacheLine) {
+  const std::vector<double> entries = integers(30 * 9);
+  const CMat home{entries.data() + 3, 29};
+  CMat a = home;
+  const Uncrowded moved(20, 9, a, 'A', true);
+  ASSERT_NE(a.p, home.p);
+  for (idx j = 1; j <= 9; ++j) EXPECT_EQ((&a(1, j) - &home(1, j)) % 8, 0) << "column " << j;
+}
+
 TEST(Uncrowded, LeavesTheMatrixWithoutMemory) {
   const NoMemory none;
   std::vector<double> entries(256 * 20);
@@ -55,8 +65,10 @@ TEST(Uncrowded, LeavesTheMatrixWithoutMemory) {
 TEST(Uncrowded, LeavesALargeMatrix) {
   double corner;
   DMat a{&corner, 8192};
-  const Uncrowded moved(8192, 8192, a);
-  EXPECT_EQ(a.p, &corner);
+  for (const bool always : {false, true}) {
+    const Uncrowded moved(8192, 8192, a, 'A', always);
+    EXPECT_EQ(a.p, &corner);
+  }
 
   DMat wide{&corner, 20};
   Form form = LQ;
