@@ -56,9 +56,8 @@ void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, dou
   const bool in_bands = free / parts < 320 && order > free, by_rows = (side == Left) == in_bands;
   const idx lines = in_bands ? order : free;
   const bool promised = serv::reproducible();
-  const auto lines_of = [=](Team part) { return promised ? share(lines, part) : deal(lines, part, 4); };
   parallel(parts, all, [&](Team part) {
-    const Span own = lines_of(part);
+    const Span own = promised ? share(lines, part) : deal(lines, part, 4);
     if (own.n == 0) return;
     const Span mixed = in_bands ? own : Span{0, order}, others = in_bands ? Span{0, free} : own;
     const auto multiply = [&](DMat result) { product.band(mixed, others, beta, result); };

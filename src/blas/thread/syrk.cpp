@@ -10,18 +10,16 @@
 namespace blas {
 namespace {
 
-// Two blocks a thread, one from each end of the triangle, so that all have the same work. Blocks are
-// multiples of 4 columns; the wider ones lie where the triangle is narrow.
-Span paired_block(Uplo uplo, idx n, idx blocks, idx j) {
-  const idx width = n / blocks / 4 * 4, wider = (n - blocks * width) / 4, rest = (n - blocks * width) % 4;
-  if (uplo == Upper) {
-    const idx before = rest > 0 ? min(max<idx>(j - 1, 0), wider) : min(j, wider);
-    const bool wide = rest > 0 ? j >= 1 && j <= wider : j < wider;
-    return {(j > 0 ? rest : 0) + j * width + 4 * before, width + (rest > 0 && j == 0 ? rest : wide ? 4 : 0)};
-  }
-  const idx narrow = blocks - wider - (rest > 0);
-  const Span block{j * width + 4 * max<idx>(j - narrow, 0), width + (j >= narrow ? 4 : 0)};
-  return {block.from, j == blocks - 1 ? n - block.from : block.n};
+// Promised in a reproducibility mode: the blocks of a thread, one from each end of the triangle, so that all
+// have the same work. The odd columns lie at its tip, then blocks that are wider by 4 where it is narrow.
+Halves promised_blocks(Uplo uplo, idx n, Team team) {
+  const idx blocks = 2 * team.size, width = n / blocks / 4 * 4, wider = (n - blocks * width) / 4, odd = n % 4;
+  const auto end = [=](idx j) { return j < 0 ? 0 : odd + (j + 1) * width + 4 * min(j + (odd == 0), wider); };
+  const auto from_tip = [=](idx j) -> Span {
+    const idx from = end(j - 1), size = end(j) - from;
+    return {uplo == Upper ? from : n - from - size, size};
+  };
+  return {{from_tip(team.rank), from_tip(blocks - 1 - team.rank)}};
 }
 
 // square(block) updates a block on the diagonal, rectangle(rows, columns, gemm) one beside it.
@@ -29,10 +27,7 @@ template <class Square, class Rectangle>
 void paired(Uplo uplo, idx n, idx parts, double all, Square square, Rectangle rectangle) {
   parallel(parts, all, [&](Team team) {
     if (team.size == 1) return square(Span{0, n});
-    const auto promised = [=](idx j) { return paired_block(uplo, n, 2 * team.size, j); };
-    for (const Span block : serv::reproducible()
-                                ? Halves{{promised(team.rank), promised(2 * team.size - 1 - team.rank)}}
-                                : mirrored(n, team, 4)) {
+    for (const Span block : serv::reproducible() ? promised_blocks(uplo, n, team) : mirrored(n, team, 4)) {
       const Span rows = uplo == Upper ? Span{0, block.from} : Span{block.end(), n - block.end()};
       if (block.n > 0) square(block);
       if (block.n > 0 && rows.n > 0) rectangle(rows, block, xdgemm);

@@ -37,9 +37,10 @@ void reflect_one_line(Side side, double tau, double& unit, std::initializer_list
   for (const auto& [n, v, c] : tail) blas::xdaxpy(n, sum, v, along(side, c));
 }
 
-// dlarf by these two routines.
-template <class Gemv, class Ger>
-void reflect_by(Gemv gemv, Ger ger, Side side, idx m, idx n, CVec v, double tau, DMat c, DArray work) {
+// dlarf, by the threaded BLAS if it is `shared`.
+void reflect_matrix(bool shared, Side side, idx m, idx n, CVec v, double tau, DMat c, DArray work) {
+  const auto gemv = shared ? blas::dgemv : blas::xdgemv.call;
+  const auto ger = shared ? blas::dger : blas::xdger.call;
   idx order = side == Left ? m : n;
   if (tau == 0 || order <= 0) return;
   const CVec in_order = v.first(order);
@@ -117,11 +118,10 @@ void dcheckvec(idx n, CArray x, double threshold, idx& unsafe) {
 }
 
 void dlarf(Side side, idx m, idx n, CVec v, double tau, DMat c, DArray work) {
-  reflect_by(blas::xdgemv, blas::xdger, side, m, n, v, tau, c, work);
+  reflect_matrix(false, side, m, n, v, tau, c, work);
 }
 void shared_dlarf(Side side, idx m, idx n, CVec v, double tau, DMat c, DArray work) {
-  if (serv::reproducible()) dlarf(side, m, n, v, tau, c, work);
-  else reflect_by(blas::dgemv, blas::dger, side, m, n, v, tau, c, work);
+  reflect_matrix(!serv::reproducible(), side, m, n, v, tau, c, work);
 }
 
 void reflect(Side side, idx length, double tau, DVec unit, std::initializer_list<Tail> tail, DArray work) {
