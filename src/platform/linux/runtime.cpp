@@ -2,9 +2,8 @@
 
 #include <dlfcn.h>
 
-// It begins the regions, and no program has a function of this name. A tool that watches regions may, without
-// the others: then the plain names serve.
-extern "C" void __kmpc_fork_call();
+// No program or tool has a function of this name, nor uses its address, which could then lie in the program.
+extern "C" void __kmpc_begin();
 
 namespace runtime {
 
@@ -14,7 +13,7 @@ FUNCTIONS_OF_RUNTIME(DEFINE)
 // At the load: later another thread may hold the loader's lock, and wait for this one.
 __attribute__((constructor)) static void find_functions() {
   Dl_info object;
-  dladdr(reinterpret_cast<void*>(__kmpc_fork_call), &object);
+  dladdr(reinterpret_cast<void*>(__kmpc_begin), &object);
   void* const runtime = dlopen(object.dli_fname, RTLD_LAZY | RTLD_NOLOAD);
   if (!runtime) return;  // it stands in the program itself
 #define FIND(name) \
