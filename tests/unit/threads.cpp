@@ -8,7 +8,7 @@
 #include <tuple>
 
 #include "blas/thread/gemm_plan.hpp"
-#include "blas/thread/own_rows.hpp"
+#include "blas/thread/own_copy.hpp"
 #include "blas/thread/splitters.hpp"
 #include "serv/helpers.hpp"
 #include "serv/kernel/jorv_memory.hpp"
@@ -327,7 +327,7 @@ TEST(Threads, RowsOfTheirOwnLieLikeTheOriginalAndReturnToIt) {
     parallel(2, 1e15, [&](Team part) {
       const Span own = part.rank == 0 ? Span{0, 21} : Span{21, rows - 21};
       const DMat original{after.p + own.from, ld};
-      blas::on_own_rows(own.n, columns, original, [&](DMat x) {
+      blas::on_own_copy(own.n, columns, original, [&](DMat x) {
         for (idx j = 1; j <= columns; ++j) {
           moved += phase(&x(1, j), 64) != phase(&original(1, j), 64);
           for (idx i = 1; i <= own.n; ++i) x(i, j) += double(own.from + i - 1);
