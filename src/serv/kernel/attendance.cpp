@@ -17,7 +17,7 @@ namespace {
 constinit Debt debt;
 constinit Processors processors;
 OF_THREAD Rest rest;                // of this thread's helpers
-OF_THREAD std::int32_t helper = 0;  // the clock of one of them
+OF_THREAD std::int32_t helper = 0;  // the clock of the last of them
 
 // While region follows upon region the helpers are awake, so each could use a processor all the time. The
 // calling thread looks from time to time how much of one they got.
@@ -93,7 +93,7 @@ class Others {
 
   bool are_known(Ticks now) const { return now >= counted_ && now < next_; }
   // This thread and its helpers that are awake are no others. The program's own regions leave them awake too,
-  // and before the first region nobody knows who they are.
+  // all if the last one is; and before the first region nobody knows who they are.
   void count(Ticks now) {
     idx own = 1;
     if (!rest.begun(now)) own += Kept::own();

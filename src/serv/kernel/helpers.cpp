@@ -68,7 +68,8 @@ void Helpers::in_region(const Call& call, double work, const Job& first, Run run
   beside_others = false;
   if (seats) seats->leave();
   const double helped = (helpers.parts_ - own) / max(1., own);
-  call.ended(worked, ticks() - start - worked, helpers.threads_ - 1, helped, slots[1].clock);
+  const idx last = helpers.threads_ - 1;
+  call.ended(worked, ticks() - start - worked, last, helped, slots[last].clock);
 }
 
 void Helpers::gather(idx parts, double work, void (*lead)(void* body, Helpers&), void* body) {
