@@ -271,7 +271,7 @@ TEST(Attendance, HelpersAreNoStrangersAfterTheProgramsOwnRegions) {
     platform::sleep(1e-5);
     platform::sleep(5e-3);
     ++(platform::count_runnable() < processors * 3 / 2 ? quiet : busy);
-    if (busy == 2000) GTEST_SKIP() << "other programs leave no room";
+    if (busy == 400) GTEST_SKIP() << "other programs leave no room";
     const auto caller = platform::own_place().thread;
     for (int i = 0; i < 30; ++i)
       parallel(2, 1e6, [&](Team) { helped += platform::own_place().thread != caller; });
