@@ -22,8 +22,8 @@ void Seats::forget() { seats.taken_ = false, seats.changed_hands_ = 0; }
 // In a region of the program its helpers run that, and what they start would inherit the one processor.
 Seats* Seats::take(idx threads) {
   constexpr Ticks Minute = 60000 * Millisecond;
-  const Ticks changed = seats.changed_hands_;
-  if (runtime::omp_get_level() > 0 || (changed != 0 && ticks() - changed < Minute)) return nullptr;
+  const Ticks changed = seats.changed_hands_, age = ticks() - changed;  // below zero if the clock went back
+  if (runtime::omp_get_level() > 0 || (changed != 0 && age >= 0 && age < Minute)) return nullptr;
   if (first_filters() < 0 || platform::count_filters() != first_filters()) return nullptr;
   if (seats.taken_.exchange(true, std::memory_order_acquire)) return nullptr;
   seats.held_ = min(threads, Most);
