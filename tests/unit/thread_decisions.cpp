@@ -214,6 +214,40 @@ TEST(ThreadDecisions, AReproducibilityModeKeepsThePromisedShares) {
   }
 }
 
+// And a symmetric update those of its blocks of columns: each is a triangle and the rectangle beside it.
+TEST(ThreadDecisions, AReproducibilityModeKeepsThePromisedBlocks) {
+  if (!runs_avx2()) GTEST_SKIP();
+  constexpr idx k = 60;
+  const std::vector<idx> cases[]{{20, 16, 16, 16, 16, 16}, {19, 20, 16, 16, 16, 16}};  // from the tip
+  for (const auto& blocks : cases)
+    for (const Uplo uplo : {Upper, Lower}) {
+      const std::vector<int> same = in_child({"JORV_CBWR=AUTO", "KMP_BLOCKTIME=0"}, [&] {
+        const UseCpu use(cpu_of_code(5));
+        const idx n = std::accumulate(blocks.begin(), blocks.end(), idx(0));
+        std::mt19937 random;
+        std::vector<double> entries(n * k), whole(n * n), by_blocks(n * n);
+        for (double& v : entries) v = std::uniform_real_distribution(-1., 1.)(random);
+        const CMat a{entries.data(), n};
+        serv::set_num_threads_local(int(blocks.size()) / 2);
+        dsyrk(uplo, NoTrans, n, k, 1.5, a, 0, {whole.data(), n});
+        serv::set_num_threads_local(1);
+        idx done = 0;
+        for (const idx width : blocks) {
+          const idx from = uplo == Upper ? done : n - done - width, beside = uplo == Upper ? 0 : n - done;
+          const DMat c{by_blocks.data() + from * n, n};
+          xdsyrk(uplo, NoTrans, width, k, 1.5, a.from(from + 1, 1), 0, c.from(from + 1, 1));
+          if (done > 0)
+            xdgemm(NoTrans, Trans, done, width, k, 1.5, a.from(beside + 1, 1), a.from(from + 1, 1), 0,
+                   c.from(beside + 1, 1));
+          done += width;
+        }
+        return std::vector{int(whole == by_blocks)};
+      });
+      EXPECT_EQ(same, std::vector{1})
+          << "case " << &blocks - cases << (uplo == Upper ? ", upper" : ", lower");
+    }
+}
+
 // The last part of a product has the rows that are left over. Others may do them, but they sum as in that
 // part.
 TEST(ThreadDecisions, RowsLeftOverSumAsInTheLastPart) {
