@@ -29,6 +29,8 @@ struct Process {
 };
 extern constinit Process process;
 
+// A program may end it (omp_pause_resource_all), with its key. It starts anew when it is asked something.
+bool runtime_has_ended();
 // Under the lock `meeting`. False when the runtime can't start, or has forgotten this thread.
 bool meet_runtime();
 // The one that the next caller of pthread_key_create gets; NoKey when all are in use.

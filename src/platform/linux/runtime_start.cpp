@@ -142,6 +142,7 @@ static void show_processors(bool starts) {
 }
 
 bool meet_runtime() {
+  if (runtime_has_ended()) process.runtime_runs = false, process.runtime_key = Process::NoKey;
   const bool starts = !process.runtime_runs;
   if (!Openmp::may_start_threads() || (starts && !start_runtime())) {
     process.next_try = seconds() + 1;
