@@ -111,8 +111,8 @@ bool may_count_cores();
 Cores listed_cores();
 // How many processors a team of the calling thread can really keep busy now: those that the process may run
 // on, or fewer where a container has a quota of processor time. 0 when the system doesn't tell. Costs some 10
-// ns, so each call can ask.
-std::int32_t usable_processors();
+// ns, so each call can ask. The clock of a helper (placing.hpp), if there is one, tells where they run.
+std::int32_t usable_processors(std::int32_t helper = 0);
 // Calls visit(context) on each processor of the calling thread in turn, then gives it all of them back.
 // Visits none where these are not all that the process has.
 void on_each_processor(void (*visit)(void* context), void* context);

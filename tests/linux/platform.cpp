@@ -168,18 +168,26 @@ void keep_processors(int count) {
   sched_setaffinity(0, sizeof last, &last);
 }
 
-// A thread with a place of its own tells nothing about where its helpers run.
+// A thread with a place of its own tells nothing about where its helpers run, unless they have the same one.
 TEST(Linux, UsableProcessors) {
-  const auto on = [](int processors) {
+  const auto on = [](int processors, bool with_helper = false) {
     return in_child({}, [=] {
       const int all = omp_get_num_procs();  // the runtime's count is as old as its start
+      std::atomic<std::int32_t> helper = 0;
+      std::thread([&] {
+        if (with_helper) keep_processors(processors);
+        helper = platform::own_clock();
+        pause();
+      }).detach();
+      while (helper == 0) platform::yield();
       keep_processors(processors);
-      return Answers{platform::usable_processors(), all};
+      return Answers{platform::usable_processors(helper), all};
     });
   };
   const int all = on(CPU_SETSIZE).at(1), quota = on(CPU_SETSIZE).at(0);
   EXPECT_EQ(on(1).at(0), quota);
   EXPECT_EQ(on(2).at(0), std::min({2, all, quota}));
+  EXPECT_EQ(on(1, true).at(0), 1);
 }
 
 // Each keeps its processor if nobody before it has that, and may run anywhere when it is released.

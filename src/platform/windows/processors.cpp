@@ -24,7 +24,7 @@ DWORD_PTR move_to(DWORD_PTR processors) {
 }  // namespace
 
 // A process that spans several groups of processors is told none.
-std::int32_t usable_processors() {
+std::int32_t usable_processors(std::int32_t) {
   DWORD_PTR own, all;
   return GetProcessAffinityMask(GetCurrentProcess(), &own, &all) ? std::popcount(own) : 0;
 }

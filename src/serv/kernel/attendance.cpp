@@ -136,7 +136,7 @@ Call::Call(idx parts, double work, Rounds rounds) {
   const Ticks now = ticks();
   rest.call_comes(saving, now);
   awake = time_awake(now);
-  const idx known = platform::usable_processors(), usable = known > 0 ? known : parts,
+  const idx known = platform::usable_processors(helper), usable = known > 0 ? known : parts,
             given = processors.given(usable, now);
   Situation situation{.threads = min(parts, given / sharing),
                       .processors = usable,
