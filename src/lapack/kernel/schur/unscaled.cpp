@@ -1,6 +1,5 @@
 #include "lapack/kernel/schur/unscaled.hpp"
 
-
 #include "blas/blas.hpp"
 #include "lapack/kernel/auxiliary/auxiliary.hpp"
 #include "lapack/kernel/hessenberg/hessenberg.hpp"
