@@ -110,8 +110,9 @@ TEST(ThreadDecisions, CallsTakeTheTeamsThatPay) {
       {5, 8, trmm(Right, 3000, 100), {8}},
       {5, 13, syrk(100, 50), {}}, {5, 13, syrk(100, 2000), {13, 13}}, {5, 12, syrk(200, 50), {12}},
       {5, 3, syr2k(200, 100), {3}},
-      {5, 8, tbtrs(1000, 20, 16), {}}, {5, 8, tbtrs(3000, 20, 16), {2}}, {5, 8, tbtrs(3000, 20, 64), {8}}, {5, 8, tbtrs(3000, 20, 4), {4}},
-      {5, 8, tbtrs(1000, 200, 10), {8}},
+      // Many right-hand sides of a narrow band go by eights, few or those of a wide one on all threads.
+      {5, 8, tbtrs(1000, 20, 8), {}},   {5, 8, tbtrs(3000, 20, 30), {4}}, {5, 8, tbtrs(3000, 20, 64), {8}}, {5, 8, tbtrs(3000, 20, 6), {6}},
+      {5, 8, tbtrs(1000, 200, 10), {8}}, {5, 8, tbtrs(1000, 200, 24), {8}},
       // clang-format on
   };
   for (const auto& [mode, cases] : {std::pair{"JORV_CBWR=AUTO", promised}, {"JORV_CBWR=", free}})

@@ -94,11 +94,12 @@ idx parts_that_pay(idx parts, idx n, idx nrhs) {
 Info solve(idx parts, const Triangle& a, Array<const idx> ipiv, idx nrhs, DMat b) {
   if (a.n == 0) return 0;
   const auto solve = [&](idx own, DMat part) {
-    const Uncrowded roomy(rows_if_small(a.n, nrhs), own, part);
+    // Each thread has a copy, or its work along rows would fetch the next one's columns too.
+    const Uncrowded roomy(rows_if_small(a.n, nrhs), own, part, 'A', Helpers::beside_others && own > 1);
     Solution{a, {a.uplo, a.n, ipiv}, own, part}.solve(parts != column_by_column && own >= worth_panels);
   };
   const idx unit = min(seamless_unit(a.n, nrhs), worth_panels);  // no step has a team of its own
-  deal_if_worth(parts_that_pay(parts, a.n, nrhs), a.n, a.n, nrhs, b, solve, unit);
+  deal_if_worth(parts_that_pay(parts, a.n, nrhs), a.n, a.n, nrhs, b, solve, unit, 4);
   return 0;
 }
 

@@ -63,24 +63,27 @@ inline idx seamless_unit(idx order, idx nrhs) {
 // The same for a band whose panels have another shape then; 0 for all others.
 idx unit_in_strips(idx parts, const BandTriangle& a, idx nrhs);
 
-// In as many parts as pay; `unit` is one of the above. Where nobody helps, one thread runs all parts, and
-// that should take little longer than all sides together. Eight of them take as long together as six do one
-// by one with a wide triangle, and as three or four with other factors. So few sides go one by one, and up to
-// 23 do with a wide triangle, or in a call so long that it wakes its helpers. More go by eights, in parts
-// that are worth a thread. In a reproducibility mode the cuts are promised.
+// In as many parts as pay; `unit` is one of the above. The busiest thread has least to do if the sides go one
+// by one. But where nobody helps, one thread runs all parts, and that should take some twice as long as all
+// sides together, no more. With a wide triangle eight take as long together as six one by one, so up to 32 go
+// that way. With other factors they take as long as three or four: there only six do, or ten in a call so
+// long that it wakes its helpers, and else `together` of them share a part. In a reproducibility mode the
+// cuts are promised.
 template <class Solve>
 void deal_if_worth(idx parts, idx n, idx width, idx nrhs, DMat b, Solve solve, idx unit,
-                   bool wide_triangle = false) {
-  const double work = work_of_solve(n, width, nrhs), worth_a_thread = 1e6;
+                   idx together = worth_panels) {
+  const double work = work_of_solve(n, width, nrhs), worth_a_thread = 5e5;
   const bool hides_cuts = unit > 1;
   if (serv::reproducible()) {
     const double least = nrhs >= 2 * worth_panels ? 1e5 : 3e5;
     if (double(n) * double(min(width, n) + 8) * double(nrhs) <= least) parts = 1;
-  } else if (nrhs <= 4 || (nrhs < 24 && (wide_triangle || work > 8 * worth_a_thread))) {
-    if (work < Helpers::Least) parts = 1;
-  } else {
-    parts = min(parts, idx(work / worth_a_thread));
-    unit = worth_panels;
+  } else if (work < Helpers::Least) {
+    parts = 1;
+  } else if (nrhs > (work > 8e6 ? 10 : 6)) {
+    if (nrhs > min(5 * parts, 32)) together = worth_panels;
+    const idx groups = round_up(nrhs, together) / together;
+    if (together > 1) parts = min(parts, min(groups, idx(work / worth_a_thread)));
+    unit = together / 2;  // the kernels are slow at odd numbers
   }
   deal_right_sides(parts, work, nrhs, b, solve, max(1, unit), hides_cuts);
 }
@@ -94,7 +97,7 @@ void share_solution(idx parts, Storage a, idx nrhs, DMat b, Solve solve) {
     a.in_strips = unit > 0;
   }
   const auto own = [&](idx own, DMat part) { solve(a, own, part); };
-  deal_if_worth(parts, a.n, a.width, nrhs, b, own, unit, min(a.width, a.n) >= 64);
+  deal_if_worth(parts, a.n, a.width, nrhs, b, own, unit, min(a.width, a.n / 3) >= 40 ? 1 : worth_panels);
 }
 
 }  // namespace lapack
