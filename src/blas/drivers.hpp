@@ -13,6 +13,8 @@ void daxpy(idx n, double alpha, CVec x, DVec y);
 void dcopy(idx n, CVec x, DVec y);
 void dswap(idx n, DVec x, DVec y);
 void shared_dscal(idx n, double alpha, DVec x);  // the public dscal; LAPACK's stays on the calling thread
+double dnrm2_in_row(idx n, CVec x);              // the public ones: one thread runs them, but they interrupt
+double dasum_in_row(idx n, CVec x);              // no row of calls that have helpers
 void drot(idx n, DVec x, DVec y, double c, double s);
 
 void dgemv(Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y);

@@ -189,8 +189,32 @@ TEST(Attendance, HelpersComeWhereTheyPay) {
       {"the same with a processor for each", {7, 8, ms(0.1), 0, true, ms(1), 1, false}, true},
       {"of many rounds in a crowd", {8, 8, ms(4), 0, false, 0, 8, true}, false},
       {"large, of many rounds in a crowd", {8, 8, ms(6), 0, false, 0, 8, true}, true},
+      // passed, row
+      {"that passes over an array now and then", {8, 8, ms(0.1), 0, false, 0, 0, false, 4e5, 7}, false},
+      {"that does so straight after a region or in a long row",
+       {8, 8, ms(0.1), 0, false, 0, 0, false, 4e5, 8},
+       true},
+      {"that passes over more than a core's own cache holds",
+       {8, 8, ms(0.3), 0, false, 0, 0, false, 2e6, 0},
+       true},
   };
   for (const auto& row : cases) EXPECT_EQ(row.situation.pays(), row.pays) << "a call " << row.call;
+}
+
+TEST(Attendance, RowsEndWhereTheProgramHasTimeForItsData) {
+  Row row;
+  Ticks now = ms(1e6);
+  const auto length_after = [&](double pause) {
+    row.call_comes(2e5, now += ms(pause));
+    row.call_ended(now += ms(0.02), false);
+    return row.length();
+  };
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(length_after(i == 0 ? 50 : 0.001), min(i, Row::Long));
+  EXPECT_EQ(length_after(0.01), 0) << "a loop of the program's own";
+  row.call_ended(now, true);
+  EXPECT_EQ(length_after(0.001), Row::Long);
+  now -= ms(1e5);
+  EXPECT_EQ(length_after(0), 0) << "the clock has gone back";
 }
 
 // Some systems wake them all on the processor of the calling thread. Who they are is known from the second

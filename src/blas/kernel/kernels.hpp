@@ -24,9 +24,12 @@
   K(xdsdot, 5, double, idx n, Vec<const float> x, Vec<const float> y)              \
   K(xdrot, 7, void, idx n, DVec x, DVec y, double c, double s)
 
-// xdger is exported as dger.
-#define LEVEL2_KERNELS(K) \
-  LEVEL2_ROUTINES(K) LEVEL2_DRIVEN(K) K(xdger, 9, void, idx m, idx n, double alpha, CVec x, CVec y, DMat a)
+// xdger is exported as dger. xdsymv_columns adds what the columns from .. to give, in both triangles.
+#define LEVEL2_KERNELS(K)                                               \
+  LEVEL2_ROUTINES(K)                                                    \
+  LEVEL2_DRIVEN(K)                                                      \
+  K(xdger, 9, void, idx m, idx n, double alpha, CVec x, CVec y, DMat a) \
+  K(xdsymv_columns, 9, void, Uplo uplo, idx n, idx from, idx to, double alpha, CMat a, CVec x, DVec y)
 #define LEVEL2_ROUTINES(K)                                                                              \
   K(xdgemv, 11, void, Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y)        \
   K(dgbmv, 13, void, Op trans, idx m, idx n, idx kl, idx ku, double alpha, CMat a, CVec x, double beta, \

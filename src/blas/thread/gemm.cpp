@@ -55,7 +55,7 @@ void product_in_parts(const Product& p, idx parts, GemmClass type) {
 }
 
 // Without a reproducibility mode.
-void product_freely(const Product& p, idx parts, double all) {
+void product_freely(const Product& p, idx parts, Load all) {
   const idx m = p.m, n = p.n, k = p.k;
   // The grid whose blocks take the least time. Where parts with rows of their own meet, two threads write to
   // one cache line in each column.
@@ -74,7 +74,7 @@ void product_freely(const Product& p, idx parts, double all) {
     xdgemm_call(block);
   };
   const auto all_rows = [=](idx) { return Span{0, m}; };
-  if (steps_pay(parts, m, n, k, all, longest) &&
+  if (steps_pay(parts, m, n, k, all.multiplications, longest) &&
       add_in_blocks(parts, all, m, n, k, p.beta, p.c, all_rows, add))
     return;
   // Parts that are strips of a large matrix's columns lie where the matrix-vector routines have theirs, and
@@ -105,8 +105,7 @@ bool takes_parts(const GemmCall& g, idx parts, GemmClass type) {
 [[gnu::noinline]] void gemm_host(const GemmCall& g) {
   Product p{g};
   if (p.alpha == 0) p.k = 0;
-  const double all = multiplications(p.m, p.n, p.k);
-  const idx parts = threads_for_product(p.m, p.n, p.k, all);
+  const auto [parts, all] = SharedProduct(p.m, p.n, p.k, multiplications(p.m, p.n, p.k));
   if (!serv::reproducible()) return parts > 1 ? product_freely(p, parts, all) : xdgemm_call(p);
   const GemmClass type = gemm_cpu_class();
   if (parts <= 1 && type == GemmClass::Sse41Small) return dgemm_xgemm_external_omp(p, 128, xdgemm_call);

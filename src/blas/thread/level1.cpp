@@ -50,10 +50,22 @@ INLINE auto drive(Kernel kernel, Splitter splitter, idx incx, idx incy, idx n, A
       return splitter(parts, n, arguments...);
   return kernel(n, arguments...);
 }
+template <class Kernel>
+double alone_in_row(Kernel kernel, idx n, CVec x) {
+  double sum;
+  const auto add = [&](Team) { sum = kernel(n, x); };
+  n > dot.one ? Helpers::once(1, pass_over_vectors(n, x.inc, x.inc), add) : add({});
+  return sum;
+}
 
 }  // namespace
 
-double ddot(idx n, CVec x, CVec y) { return drive<dot>(xddot, ddot_omp, x.inc, y.inc, n, x, y); }
+double ddot(idx n, CVec x, CVec y) {
+  const auto shared = [](auto... call) {
+    return serv::reproducible() ? ddot_omp(call...) : ddot_freely(call...);
+  };
+  return drive<dot>(xddot, shared, x.inc, y.inc, n, x, y);
+}
 double dsdot(idx n, Vec<const float> x, Vec<const float> y) {
   return drive<sdot>(xdsdot, dsdot_omp, x.inc, y.inc, n, x, y);
 }
@@ -62,6 +74,8 @@ void daxpy(idx n, double alpha, CVec x, DVec y) {
 }
 // In the parts of daxpy, so that each thread has its own in its cache.
 void shared_dscal(idx n, double alpha, DVec x) { drive<axpy>(dscal, dscal_omp, x.inc, x.inc, n, alpha, x); }
+double dnrm2_in_row(idx n, CVec x) { return alone_in_row(dnrm2, n, x); }
+double dasum_in_row(idx n, CVec x) { return alone_in_row(dasum, n, x); }
 void dcopy(idx n, CVec x, DVec y) { drive<copy>(xdcopy, dcopy_omp, x.inc, y.inc, n, x, y); }
 void dswap(idx n, DVec x, DVec y) { drive<swap>(xdswap, dswap_omp, x.inc, y.inc, n, x, y); }
 void drot(idx n, DVec x, DVec y, double c, double s) {

@@ -14,8 +14,13 @@ inline idx allowed_threads() { return serv::domain_get_max_threads(serv::BlasDom
 // About how long one thread takes, in multiplications of the fast kernels, for m x n elements that it reads
 // once: they come at ten a nanosecond, and each column costs as much as five.
 inline double multiplications(idx m, idx n) { return 2.5 * (double(m) + 5) * double(n); }
+inline Load pass_over(idx m, idx n) { return {multiplications(m, n), double(m) * double(n)}; }
 // An element of a vector with increments comes with others of its cache line, and takes as long as so many.
 inline idx at_once(idx inc) { return min(inc < 0 ? -inc : inc, 8); }
+inline Load pass_over_vectors(idx n, idx incx, idx incy) {
+  const idx both = at_once(incx) + at_once(incy);
+  return {multiplications(n, both), double(n) * double(both) / 2};
+}
 // And for a product of k steps. Each fetches an element of all rows and columns too, and the result is as
 // good as two steps. With vectors of two elements all takes twice as long.
 inline double multiplications(idx m, idx n, idx k) {
@@ -39,14 +44,24 @@ inline idx threads_for(double multiplications) {
 inline Halves own_columns(idx m, idx n, Team team) {
   return m == n ? mirrored(n, team, 4) : Halves{{deal(n, team, 4), {}}};
 }
-// How many threads share a product of these three sizes, which takes one so long. To fetch an element from
-// another core takes as long as some 12 steps with it. So with fewer the largest matrix alone decides, and
-// stays in the caches where the matrix-vector routines have it.
-inline idx threads_for_product(idx m, idx n, idx k, double work) {
-  constexpr idx few = 12;
-  const idx least = min(k, min(m, n)), most = max(k, max(m, n)), other = max(min(m, n), min(k, max(m, n)));
-  return threads_for(least > few || serv::reproducible() ? work : multiplications(most, other));
-}
+// A product with a matrix that has no more columns than this passes over the other one.
+inline constexpr idx few_columns = 4;
+// Who shares a product of three sizes, which takes one thread so long. To fetch an element from another core
+// takes as long as some 12 steps with it. So with fewer the largest matrix alone decides how many threads
+// there are, and stays in the caches where the matrix-vector routines have it. One as narrow as that is only
+// passed over too.
+struct SharedProduct {
+  idx threads;
+  Load load;
+
+  SharedProduct(idx m, idx n, idx k, double work) : threads(threads_for(work)), load(work) {
+    constexpr idx few = 12;
+    const idx least = min(k, min(m, n)), most = max(k, max(m, n)), other = max(min(m, n), min(k, max(m, n)));
+    if (least > few || serv::reproducible()) return;
+    if (other > few) threads = threads_for(multiplications(most, other));
+    if (other <= few || least <= few_columns) load.passed = double(most) * double(other);
+  }
+};
 
 namespace Branch = serv::Branch;
 // The reproducibility mode, and for AUTO the branch that it stands for.

@@ -50,8 +50,8 @@ void dsymm(Side side, Uplo uplo, idx m, idx n, double alpha, CMat a, CMat b, dou
   if (can_offload && min(m, n) >= 2048 && offload_dsymm(side, uplo, m, n, alpha, a, b, beta, c)) return;
   const idx order = side == Left ? m : n, free = side == Left ? n : m;
   const SymmetricProduct product{side, uplo, order, alpha, a, b};
-  const double all = multiplications(order, free, order);
-  const idx parts = m <= 16 && n <= 16 ? 1 : min(threads_for_product(m, n, order, all), Helpers::Most);
+  const auto [threads, all] = SharedProduct(m, n, order, multiplications(order, free, order));
+  const idx parts = m <= 16 && n <= 16 ? 1 : min(threads, Helpers::Most);
   // Few free lines would not pay for a pass over all of A in each part: it takes a band of A instead.
   const bool in_bands = free / parts < 320 && order > free, by_rows = (side == Left) == in_bands;
   const idx lines = in_bands ? order : free;

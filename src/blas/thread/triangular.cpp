@@ -25,6 +25,9 @@ struct Call {
   idx order() const { return side == Left ? m : n; }
   idx sides() const { return side == Left ? n : m; }  // right-hand sides
   double multiplications() const { return blas::multiplications(order(), sides(), (order() + 1) / 2); }
+  Load work() const {
+    return {multiplications(), sides() <= few_columns ? pass_over(order(), order()).passed : 0};
+  }
 
   void on(DMat x) const { (solves ? xdtrsm.call : xdtrmm.call)(side, uplo, op, diag, m, n, alpha, a, x); }
   void alone() const { on(b); }
@@ -150,7 +153,7 @@ void in_halves(const Call& c, idx threads, Helpers& helpers) {
 bool by_halves(const Call& c, idx threads, idx parts) {
   constexpr double many_rounds = 2e6;  // pay from here on
   if (parts >= min(threads, c.order() / leaf) || c.multiplications() < many_rounds) return false;
-  Helpers::gather(threads, c.multiplications(), [&](Helpers& helpers) { in_halves(c, threads, helpers); });
+  Helpers::gather(threads, c.work(), [&](Helpers& helpers) { in_halves(c, threads, helpers); });
   return true;
 }
 
@@ -162,7 +165,7 @@ void run(const Call& c) {
   if (serv::reproducible()) return promised::run(c, threads);
   const idx parts = min(threads, max(1, c.sides() / least));
   if (by_halves(c, threads, parts)) return;
-  parallel(parts, c.multiplications(), [&](Team part) {
+  parallel(parts, c.work(), [&](Team part) {
     const Call own = c.with_sides(deal(c.sides(), part, least));
     // In large triangles most is matrix products, and these go across up to 48 columns.
     const bool disturbed = c.side == Right ? own.m <= few_rows : own.n <= 48 && own.m > 384;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "blas/blas.hpp"
+#include "serv/helpers.hpp"
 #include "serv/services.hpp"
 
 namespace lapack {
@@ -17,6 +18,10 @@ inline idx parts_for(double multiplications, idx most = serv::get_max_threads())
 
 // So many multiplications take as long as to copy an entry, or to add it to its row's sum.
 inline constexpr double work_of_entry = 4;
+inline Load pass_over(double entries) { return {work_of_entry * entries, entries}; }
+inline idx parts_for_pass(idx m, idx n) {
+  return pass_over(double(m) * double(n)).multiplications < Helpers::Least ? 1 : serv::get_max_threads();
+}
 
 struct Worker {
   idx thread = 0;      // its rank in the team, which the progress handler hears

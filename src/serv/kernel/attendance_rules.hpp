@@ -118,6 +118,29 @@ class Processors {
   std::atomic<Ticks> until_ = 0;
 };
 
+// Calls of one thread that only pass over data, such as those for vectors. To move an array to the helpers
+// and back costs as much as four to eight passes. So it moves for a row of calls, and stays there until the
+// program does something else: its own loop would take up to seven times as long.
+class Row {
+ public:
+  static constexpr int Long = 8;
+
+  int length() const { return length_; }
+  void call_comes(double passed, Ticks now) {
+    // No program goes through its data in less time.
+    const Ticks pause = now - last_call_;
+    length_ = pause >= 0 && double(pause) < passed / 8 ? min(length_ + 1, Long) : 0;
+  }
+  void call_ended(Ticks now, bool had_helpers) {
+    if (had_helpers) length_ = Long;  // the data may be with them
+    last_call_ = now;
+  }
+
+ private:
+  Ticks last_call_ = 0;
+  int length_ = 0;
+};
+
 // All that decides whether a call has helpers.
 struct Situation {
   idx threads, processors;  // that could run it, and that the process may use
@@ -127,11 +150,15 @@ struct Situation {
   Ticks burst = 0;      // see Rest
   idx others = 0;       // threads of other programs that run
   bool crowd = false;   // one on each processor, and the call has many rounds
+  double passed = 0;    // elements, if the call only passes over them
+  int row = 0;          // so many such calls came just before it
 
   bool has_room() const { return others + threads <= processors; }
 
   bool pays() const {
     if (threads <= 1 || debt > saving) return false;
+    // More elements are in no core's own cache.
+    if (passed > 0 && passed < 1e6 && row < Row::Long) return false;
     // Some thread of the team has always lost its processor then, and each round waits for it: a tall QR
     // takes 1.7 times as long. If a call saves much, a team's larger share of the processors counts for more.
     if (crowd && saving < 5 * Millisecond) return false;

@@ -8,8 +8,6 @@
 namespace lapack {
 namespace {
 
-constexpr idx worth_parts = 10000;  // more entries than these
-
 // each(first row, last row, column) for the columns of the part that uplo names, without the diagonal or
 // with it.
 template <class F>
@@ -17,7 +15,7 @@ void columns(idx parts, char uplo, idx m, idx n, bool diagonal, F each) {
   if (m <= 0 || n <= 0) return;
   const bool upper = is(uplo, 'U'), lower = is(uplo, 'L');
   const idx used = lower ? min(m, n) : n;
-  parallel(parts, work_of_entry * double(m) * double(used) / (upper || lower ? 2 : 1), [&](Team team) {
+  parallel(parts, pass_over(double(m) * double(used) / (upper || lower ? 2 : 1)), [&](Team team) {
     for (const Span part : mirrored(used, team))
       for (idx j = part.from + 1; j <= part.from + part.n; ++j)
         each(lower ? j + !diagonal : 1, upper ? min(m, j - !diagonal) : m, j);
@@ -55,15 +53,14 @@ void xdlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a) {
 void xdlacpy(char uplo, idx m, idx n, CMat a, DMat b) { copy(1, uplo, m, n, a, b); }
 
 void dlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a) {
-  const bool large = m * n > worth_parts && serv::cpu_detect() != Code::Def;
-  const idx parts = large ? serv::get_max_threads() : 1;
+  const idx parts = serv::cpu_detect() == Code::Def ? 1 : parts_for_pass(m, n);
   const bool shared = parts > 1 && n >= ilaenv(Crossover, "DLASET", uplo, m, n, parts);
   fill(shared ? parts : 1, uplo, m, n, alpha, beta, a);
 }
 
 void dlacpy(char uplo, idx m, idx n, CMat a, DMat b) {
-  const bool shared = m * n > worth_parts && (b.p >= a.p + a.ld * n || a.p >= b.p + b.ld * n);
-  copy(shared ? serv::get_max_threads() : 1, uplo, m, n, a, b);
+  const bool apart = b.p >= a.p + a.ld * n || a.p >= b.p + b.ld * n;
+  copy(apart ? parts_for_pass(m, n) : 1, uplo, m, n, a, b);
 }
 
 void continue_orthogonal(idx k, idx m, idx n, DMat a) {

@@ -110,13 +110,13 @@ INLINE void two_symmetric_groups(Sums sums, idx n, double alpha, CMat a, Contigu
   second.close(alpha, y);
 }
 template <Uplo uplo, class Sums, class X, class Y>
-void symmetric_full(Triangle<uplo>, Sums sums, idx n, double alpha, CMat a, X x, Y y) {
-  idx j = 1;
-  for (; j + 3 <= n; j += 4) {
+void symmetric_full(Triangle<uplo>, Sums sums, idx n, double alpha, CMat a, X x, Y y, Rows columns) {
+  auto [j, last] = columns;
+  for (; j + 3 <= last; j += 4) {
     // With four lanes, eight columns come from memory faster than four by a twelfth, but from a cache slower
     // by a fifth. A triangle of order 3000 takes 36 MB.
     if constexpr (!strided<X> && L == 4)
-      if (n >= 3000 && on_grid(y.p) && j + 7 <= n && beside(uplo, n, {j, j + 7}).count() >= 16) {
+      if (n >= 3000 && on_grid(y.p) && j + 7 <= last && beside(uplo, n, {j, j + 7}).count() >= 16) {
         two_symmetric_groups<uplo>(sums, n, alpha, a, x, y, j);
         j += 4;
         continue;
@@ -125,15 +125,20 @@ void symmetric_full(Triangle<uplo>, Sums sums, idx n, double alpha, CMat a, X x,
                                              symmetric_group<uplo, Sums>(n, alpha, a, x, y, j),
                                              next_group<4>(uplo, n, a, j, j + 4));
   }
-  SINGLY for (; j <= n; ++j) symmetric_column(sums, alpha, a, x, y, j, beside(uplo, n, {j, j}));
+  SINGLY for (; j <= last; ++j) symmetric_column(sums, alpha, a, x, y, j, beside(uplo, n, {j, j}));
 }
 template <bool twin>
 void symv(Uplo uplo, idx n, double alpha, CMat a, CVec x, double beta, DVec y) {
   symmetric_frame(uplo, n, alpha, x, beta, y, [&](auto triangle, auto x, auto y) {
-    symmetric_full(triangle, in_force<twin>(Level2Facts::symv), n, alpha, a, x, y);
+    symmetric_full(triangle, in_force<twin>(Level2Facts::symv), n, alpha, a, x, y, {1, n});
   });
 }
 constexpr auto xdsymv = symv<false>;
+void xdsymv_columns(Uplo uplo, idx n, idx from, idx to, double alpha, CMat a, CVec x, DVec y) {
+  symmetric_frame(uplo, n, alpha, x, 1, y, [&](auto triangle, auto x, auto y) {
+    symmetric_full(triangle, in_force(Level2Facts::symv), n, alpha, a, x, y, {from, to});
+  });
+}
 
 // Packed storage: contiguous vectors take the columns in pairs, the shorter column first.
 template <Uplo uplo, class Sums, class X, class Y>
