@@ -303,4 +303,29 @@ TEST(Attendance, HelpersAreNoStrangersAfterTheProgramsOwnRegions) {
   EXPECT_GT(helped, 0);
 }
 
+// They leave its data in the caches of the helpers. Without them a single pass has none.
+TEST(Attendance, APassHasHelpersAfterTheProgramsOwnRegions) {
+  const int processors = int(platform::usable_processors());
+  if (processors < 3 || platform::count_runnable() == 0) GTEST_SKIP();
+  use_threads(2);
+  kmp_set_blocktime(200);
+  for (const bool has_regions : {true, false}) {
+    std::atomic<int> helped = 0;
+    platform::sleep(0.4);  // the threads of the regions sleep now, and are forgotten
+    for (int tries = 0; tries < 200 && helped == 0; ++tries) {
+      if (has_regions) {
+#pragma omp parallel num_threads(processors)
+        platform::sleep(1e-5);
+      }
+      platform::sleep(5e-3);
+      const auto caller = platform::own_place().thread;
+      parallel(2, {1e7, 4e5}, [&](Team) {
+        helped += platform::own_place().thread != caller;
+        platform::sleep(1e-4);  // for a helper that comes late
+      });
+    }
+    EXPECT_EQ(helped > 0, has_regions);
+  }
+}
+
 }  // namespace

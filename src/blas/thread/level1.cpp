@@ -60,12 +60,7 @@ double alone_in_row(Kernel kernel, idx n, CVec x) {
 
 }  // namespace
 
-double ddot(idx n, CVec x, CVec y) {
-  const auto shared = [](auto... call) {
-    return serv::reproducible() ? ddot_omp(call...) : ddot_freely(call...);
-  };
-  return drive<dot>(xddot, shared, x.inc, y.inc, n, x, y);
-}
+double ddot(idx n, CVec x, CVec y) { return drive<dot>(xddot, ddot_omp, x.inc, y.inc, n, x, y); }
 double dsdot(idx n, Vec<const float> x, Vec<const float> y) {
   return drive<sdot>(xdsdot, dsdot_omp, x.inc, y.inc, n, x, y);
 }

@@ -9,26 +9,20 @@
 namespace blas {
 namespace {
 
-Halves promised_elements(idx n, Team team) { return {{share(n, team, line), {}}}; }
-// Those of a square matrix lie where level 2 has them.
-Halves own_elements(idx n, Team team) { return mirrored(n, team, line); }
-
 template <class X, class Y, class Kernel>
 void by_parts(idx parts, idx n, Vec<X> x, Vec<Y> y, Kernel kernel) {
   parallel(parts, pass_over_vectors(n, x.inc, y.inc), [=](Team team) {
-    for (const Span s : own_elements(n, team))
-      if (s.n > 0) kernel(s.n, part_of(x, n, s), part_of(y, n, s));
+    const Span s = share(n, team, line);
+    if (s.n > 0) kernel(s.n, part_of(x, n, s), part_of(y, n, s));
   });
 }
 
 template <class T, class Kernel>
-double sum_of_parts(idx parts, idx n, Vec<T> x, Vec<T> y, Kernel kernel,
-                    Halves elements(idx, Team) = promised_elements) {
+double sum_of_parts(idx parts, idx n, Vec<T> x, Vec<T> y, Kernel kernel) {
   const auto sum_in = [&](double* partial) {
     const idx size = parallel(parts, pass_over_vectors(n, x.inc, y.inc), [=](Team team) {
-      const auto [first, second] = elements(n, team).parts;
-      partial[team.rank] = kernel(first.n, part_of(x, n, first), part_of(y, n, first));
-      if (second.n > 0) partial[team.rank] += kernel(second.n, part_of(x, n, second), part_of(y, n, second));
+      const Span s = share(n, team, line);
+      partial[team.rank] = kernel(s.n, part_of(x, n, s), part_of(y, n, s));
     });
     return size == 1 ? partial[0] : combine(0, size, {partial});
   };
@@ -54,9 +48,6 @@ double combine(double value, idx count, CVec partial) {
 }
 
 double ddot_omp(idx parts, idx n, CVec x, CVec y) { return sum_of_parts(parts, n, x, y, xddot); }
-double ddot_freely(idx parts, idx n, CVec x, CVec y) {
-  return sum_of_parts(parts, n, x, y, xddot, own_elements);
-}
 double dsdot_omp(idx parts, idx n, Vec<const float> x, Vec<const float> y) {
   return sum_of_parts(parts, n, x, y, xdsdot);
 }

@@ -7,7 +7,6 @@
 namespace blas {
 
 double ddot_omp(idx parts, idx n, CVec x, CVec y);
-double ddot_freely(idx parts, idx n, CVec x, CVec y);  // no mode promises the order
 double dsdot_omp(idx parts, idx n, Vec<const float> x, Vec<const float> y);
 void daxpy_omp(idx parts, idx n, double alpha, CVec x, DVec y);
 void dscal_omp(idx parts, idx n, double alpha, DVec x);

@@ -114,6 +114,25 @@ class Others {
 OF_THREAD Others others;
 OF_THREAD Row row;  // of this thread's calls
 
+// Whether the program has parallel regions of its own. These leave its data with the helpers, and the helpers
+// awake for long after they would sleep after one of the library's.
+class ProgramRegions {
+ public:
+  bool are_seen(Ticks now) {
+    if (now < next_ && next_ - now <= Holds) return seen_;
+    const bool can_tell = rest.begun(now - Millisecond);
+    seen_ = can_tell && (helper == 0 || platform::is_going(helper));
+    if (can_tell) next_ = now + (seen_ && helper != 0 ? Holds : 5 * Millisecond);
+    return seen_;
+  }
+
+ private:
+  static constexpr Ticks Holds = 100 * Millisecond;
+  Ticks next_ = 0;
+  bool seen_ = false;
+};
+OF_THREAD ProgramRegions program_regions;
+
 constinit std::atomic<idx> calls = 0;  // that may have helpers now
 __attribute__((constructor)) void forget_calls_after_fork() {
   platform::call_in_forked_processes(
@@ -147,7 +166,7 @@ Call::Call(idx parts, Load work, Rounds rounds) : passes_(work.passed > 0) {
                       .asleep = rest.begun(now),
                       .burst = awake > 0 ? rest.burst() : 0,
                       .passed = work.passed,
-                      .row = row.length()};
+                      .row = passes_ && program_regions.are_seen(now) ? Row::Long : row.length()};
   if (!situation.pays()) return;  // not even where no other program runs
   const bool looks = !others.are_known(now);
   if (looks) others.count(now);
