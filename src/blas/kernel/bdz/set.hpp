@@ -1,12 +1,4 @@
-// AVX with fused multiply-add, in the encoding with three operands or with four.
+// AVX with fused multiply-add, in the encoding with three operands or with four: as wide as avx2.
 #pragma once
 
-namespace {
-
-struct Set {
-  static constexpr int lanes = 4;              // doubles in a vector
-  static constexpr bool fused = true;          // a * b + c rounds once
-  static constexpr bool aligned_sums = false;  // the order of some sums follows the 16-byte alignment
-};
-
-}  // namespace
+#include "blas/kernel/avx2/set.hpp"

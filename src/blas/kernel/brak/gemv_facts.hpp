@@ -1,11 +1,4 @@
-// Promised: how this set forms y += A (alpha x) and y += alpha A' x.
+// Promised: y += A (alpha x) and y += alpha A' x are formed as in tolv.
 #pragma once
 
-#include "blas/kernel/common/level2/gemv_pairs.hpp"
-
-namespace {
-
-constexpr auto gemv_n = gemv_by_columns;
-constexpr auto gemv_t = gemv_by_aligned_pairs<octet_sum>;
-
-}  // namespace
+#include "blas/kernel/tolv/gemv_facts.hpp"

@@ -1,10 +1,4 @@
-// Promised: how level 2 of brak adds where it differs from most sets.
+// Promised: level 2 adds as in def.
 #pragma once
 
-#include "blas/kernel/common/level2/facts.hpp"
-
-namespace {
-
-struct Level2Facts : AlignedOrders {};
-
-}  // namespace
+#include "blas/kernel/def/level2_facts.hpp"

@@ -1,11 +1,4 @@
-// Promised: how this set forms y += A (alpha x) and y += alpha A' x.
+// Promised: y += A (alpha x) and y += alpha A' x are formed as in avx.
 #pragma once
 
-#include "blas/kernel/common/level2/gemv_pairs.hpp"
-
-namespace {
-
-constexpr auto gemv_n = gemv_by_columns;
-constexpr auto gemv_t = gemv_by_pairs<false>;
-
-}  // namespace
+#include "blas/kernel/avx/gemv_facts.hpp"

@@ -1,10 +1,4 @@
-// Promised: triangular solves and products.
+// Promised: triangular solves and products: those of def.
 #pragma once
 
-#include "blas/kernel/common/level3/tri_rules.hpp"
-
-namespace {
-
-using TriFacts = tri::PairRules;
-
-}  // namespace
+#include "blas/kernel/def/tri_facts.hpp"
