@@ -11,7 +11,7 @@ using std::int32_t;
 using std::int64_t;
 using std::uint64_t;
 
-// --- strings of fixed length, padded with blanks (lsame, jorv_support) ---
+// --- strings of fixed length, padded with blanks (jorv_support) ---
 int64_t lsame(const char* a, const char* b) API("jorv_serv_lsame");  // the same letter, whatever its case
 void strcpy(char* to, const char* from, int32_t to_length, int32_t from_length) API("jorv_serv_strcpy");
 void strcat2(char* to, const char* a, const char* b, int32_t to_length, int32_t a_length, int32_t b_length)

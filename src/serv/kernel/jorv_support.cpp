@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "base/letters.hpp"
 #include "base/team.hpp"
 #include "serv/utilities.hpp"
 
@@ -42,6 +43,8 @@ T not_below(int64_t n) {
 }
 
 }  // namespace
+
+int64_t lsame(const char* a, const char* b) { return upper(*a) == upper(*b); }
 
 void strcpy(char* to, const char* from, int32_t to_length, int32_t from_length) {
   strcat2(to, from, nullptr, to_length, from_length, 0);
