@@ -9,6 +9,7 @@
 //   IN(6, a[2])                  is read
 //   OUT(5, min(a[1], a[2]))      is written; an idx& without a line is such a result and starts at 0
 //   INOUT(3, a[4], a.is(2, "S")) is both
+//   NUMBERS(9, 2)                are IL and, behind it, IU: read only when the letter at 2 is I
 //   PIVOTS(9, a[3])              of an expert driver: read when its first argument is F, else written
 //   WORK(8, a[2])                is neither
 //   WORK_RETURNS(18, 3, a[7])    a work area whose first 3 elements are results
@@ -53,6 +54,7 @@ struct Integers {
         results                                                                           \
   }
 #define IN(position, ...) INTEGERS(position, In, 0, __VA_ARGS__)
+#define NUMBERS(position, range) IN(position, 1, a.is(range, "I")), IN(position + 1, 1, a.is(range, "I"))
 #define OUT(position, ...) INTEGERS(position, Out, 0, __VA_ARGS__)
 #define INOUT(position, ...) INTEGERS(position, InOut, 0, __VA_ARGS__)
 #define PIVOTS(position, ...) INTEGERS(position, Pivots, 0, __VA_ARGS__)

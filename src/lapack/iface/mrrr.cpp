@@ -1,5 +1,5 @@
 #include "lapack/kernel/mrrr/mrrr.hpp"
-#include "lapack/iface/selection.hpp"
+#include "lapack/iface/border.hpp"
 
 LAPACK(dstebz, DSTEBZ, 18, NUMBERS(6, 1), OUT(14, a[3]), OUT(15, a[3]), WORK(17, 3 * a[3]))
 LAPACK(dlaebz, DLAEBZ, 20, INOUT(13, a[5], a[1] == 3 && a[3] > 0), INOUT(17, 2 * a[4], a[3] > 0), UNUSED(19))

@@ -1,5 +1,5 @@
 #include "lapack/kernel/symmetric_eigen/symmetric_eigen.hpp"
-#include "lapack/iface/selection.hpp"
+#include "lapack/iface/border.hpp"
 
 // The drivers that end with IWORK at `position` and IFAIL. JOBZ and N are the arguments `job` and
 // `order`.
