@@ -1,7 +1,6 @@
 // The drivers of the standard problem: scale into range, balance, reduce to Hessenberg form, iterate to Schur
 // form, substitute for the vectors, and take all of it back.
 #include <algorithm>
-#include <cmath>
 
 #include "lapack/kernel/auxiliary/into_range.hpp"
 #include "lapack/kernel/hessenberg/hessenberg.hpp"
