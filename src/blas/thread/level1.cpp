@@ -50,11 +50,12 @@ INLINE auto drive(Kernel kernel, Splitter splitter, idx incx, idx incy, idx n, A
       return splitter(parts, n, arguments...);
   return kernel(n, arguments...);
 }
+// As a call in a row, where others would have helpers.
 template <class Kernel>
 double alone_in_row(Kernel kernel, idx n, CVec x) {
+  if (n <= dot.one || parts_for_long(dot, n, x.inc, x.inc) <= 1) return kernel(n, x);
   double sum;
-  const auto add = [&](Team) { sum = kernel(n, x); };
-  n > dot.one ? Helpers::once(1, pass_over_vectors(n, x.inc, x.inc), add) : add({});
+  Helpers::once(1, pass_over_vectors(n, x.inc, x.inc), [&](Team) { sum = kernel(n, x); });
   return sum;
 }
 
