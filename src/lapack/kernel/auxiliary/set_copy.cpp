@@ -59,8 +59,9 @@ void dlaset(char uplo, idx m, idx n, double alpha, double beta, DMat a) {
 }
 
 void dlacpy(char uplo, idx m, idx n, CMat a, DMat b) {
-  const bool apart = b.p >= a.p + a.ld * n || a.p >= b.p + b.ld * n;
-  copy(apart ? parts_for_pass(m, n) : 1, uplo, m, n, a, b);
+  const idx parts = parts_for_pass(m, n);
+  const bool shared = parts > 1 && (b.p >= a.p + a.ld * n || a.p >= b.p + b.ld * n);
+  copy(shared ? parts : 1, uplo, m, n, a, b);
 }
 
 void continue_orthogonal(idx k, idx m, idx n, DMat a) {
