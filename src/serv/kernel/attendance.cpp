@@ -115,7 +115,8 @@ OF_THREAD Others others;
 OF_THREAD Row row;  // of this thread's calls
 
 // Whether the program has parallel regions of its own. These leave its data with the helpers, and the helpers
-// awake for long after they would sleep after one of the library's.
+// awake for long after they would sleep after one of the library's. Before the first of these nobody knows
+// who the helpers are, and a call may find out.
 class ProgramRegions {
  public:
   bool are_seen(Ticks now) {
