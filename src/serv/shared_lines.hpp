@@ -25,17 +25,17 @@ struct Lot {
 };
 
 // Kernels include this, so nothing here is inline.
-struct SharedProduct {
+struct ProductByLines {
   idx passes, blocks;
   std::uint64_t bytes;  // of work memory that a thread needs for it
-  void (*multiply)(const SharedProduct& product, const Lot& lot, void* work);
+  void (*multiply)(const ProductByLines& product, const Lot& lot, void* work);
 };
 
 // What the calling thread has of a product. Without other threads around, or within a product that is shared
 // already, all of it stays with this one.
 class OwnLines {
  public:
-  OwnLines(const SharedProduct& product, const Lot& lot);
+  OwnLines(const ProductByLines& product, const Lot& lot);
   ~OwnLines();  // waits for the lines that were taken
   OwnLines(const OwnLines&) = delete;
   OwnLines& operator=(const OwnLines&) = delete;

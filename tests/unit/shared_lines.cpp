@@ -21,14 +21,14 @@ constexpr double Much = 1e15;  // work that pays for helpers on any machine
 std::atomic<long> taken = 0;
 
 // Not atomic, so the thread sanitizer sees blocks that somebody takes too early or returns too late.
-struct Counts : SharedProduct {
+struct Counts : ProductByLines {
   std::vector<idx> passed;  // by each block
   Ticks length;
 
   Counts(idx passes, idx blocks, std::uint64_t bytes, Ticks length)
-      : SharedProduct{passes, blocks, bytes, multiply}, passed(blocks), length(length) {}
+      : ProductByLines{passes, blocks, bytes, multiply}, passed(blocks), length(length) {}
 
-  static void multiply(const SharedProduct& shared, const Lot& lot, void* work) {
+  static void multiply(const ProductByLines& shared, const Lot& lot, void* work) {
     auto& counts = const_cast<Counts&>(static_cast<const Counts&>(shared));
     std::memset(work, 1, shared.bytes);
     OwnLines own(shared, lot);

@@ -2,7 +2,7 @@
 
 #include "serv/services.hpp"
 
-bool SharedLines::open(const SharedProduct& product, const Lot& lot) {
+bool SharedLines::open(const ProductByLines& product, const Lot& lot) {
   const Word blocks = Word(lot.to - lot.from), passes = Word(product.passes - lot.pass);
   const Word pages = (product.bytes + Page - 1) / Page;
   // The count of blocks begun goes one beyond the last.
@@ -43,7 +43,7 @@ bool SharedLines::give() {
   const bool mine = word_.compare_exchange_strong(now, now - taken * Blocks.one() + Lots.one(),
                                                   std::memory_order_acquire, std::memory_order_relaxed);
   if (mine) {
-    const SharedProduct& product = *product_;
+    const ProductByLines& product = *product_;
     const idx end = first_ + idx(blocks);
     product.multiply(product, {product.passes - idx(passes), end - idx(taken), end}, work);
     word_.fetch_sub(Lots.one(), std::memory_order_release);
@@ -57,7 +57,7 @@ static void (*heard)(bool taken) = nullptr;
 void OwnLines::watch(void (*hear)(bool taken)) { heard = hear; }
 double SharedLines::least() { return heard ? 1e4 : 2e6; }
 
-OwnLines::OwnLines(const SharedProduct& product, const Lot& lot)
+OwnLines::OwnLines(const ProductByLines& product, const Lot& lot)
     : shared_(SharedLines::own), count_(lot.to - lot.from), taken_(lot.pass > 0 || count_ < product.blocks) {
   if (shared_ && !shared_->open(product, lot)) shared_ = nullptr;
 }

@@ -10,7 +10,7 @@ class alignas(64) SharedLines {
   SharedLines(SharedLines* all, idx threads) : all_(all), threads_(threads) {}
 
   // Opens the product on the lot. False: there is one already, or the word has no room for its numbers.
-  bool open(const SharedProduct& product, const Lot& lot);
+  bool open(const ProductByLines& product, const Lot& lot);
   bool take();
   void next_pass();
   void close();
@@ -52,7 +52,7 @@ class alignas(64) SharedLines {
   static constexpr std::uint64_t Page = 4096;
 
   std::atomic<Word> word_ = 0;
-  const SharedProduct* product_ = nullptr;
+  const ProductByLines* product_ = nullptr;
   idx first_ = 0;  // block of the owner's lot
   Bell returned_;
 

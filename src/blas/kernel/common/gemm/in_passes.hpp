@@ -23,10 +23,10 @@ struct Passes {
 // product.multiply_lines(pass, lines, first, work) does some of them. The first ones of a pass find no copies
 // of the other operand.
 template <class Product>
-class InPasses : public SharedProduct {
+class InPasses : public ProductByLines {
  public:
   InPasses(const Product& product, const Passes& p)
-      : SharedProduct{p.passes, 0, p.bytes, multiply}, product_(product), lines_(p.lines), size_(p.unit) {
+      : ProductByLines{p.passes, 0, p.bytes, multiply}, product_(product), lines_(p.lines), size_(p.unit) {
     // Blocks that are worth taking have several units, where one has little to multiply.
     const double units = OwnLines::least() / 4 / (p.work * p.unit / p.lines);
     size_ *= idx(min(units + 1, double(count_blocks(p.lines, p.unit))));
@@ -35,7 +35,7 @@ class InPasses : public SharedProduct {
   void multiply_all(double* work) const { multiply(*this, {0, 0, blocks}, work); }
 
  private:
-  static void multiply(const SharedProduct& shared, const Lot& lot, void* work) {
+  static void multiply(const ProductByLines& shared, const Lot& lot, void* work) {
     const auto& self = static_cast<const InPasses&>(shared);
     OwnLines own(shared, lot);
     for (idx pass = lot.pass; pass < shared.passes; ++pass) {
