@@ -29,7 +29,7 @@
   LEVEL2_ROUTINES(K)                                                    \
   LEVEL2_DRIVEN(K)                                                      \
   K(xdger, 9, void, idx m, idx n, double alpha, CVec x, CVec y, DMat a) \
-  K(xdsymv_columns, 9, void, Uplo uplo, idx n, idx from, idx to, double alpha, CMat a, CVec x, DVec y)
+  K(xdsymv_columns, 11, void, Uplo uplo, idx n, idx from, idx to, double alpha, CMat a, CVec x, DVec y)
 #define LEVEL2_ROUTINES(K)                                                                              \
   K(xdgemv, 11, void, Op trans, idx m, idx n, double alpha, CMat a, CVec x, double beta, DVec y)        \
   K(dgbmv, 13, void, Op trans, idx m, idx n, idx kl, idx ku, double alpha, CMat a, CVec x, double beta, \
