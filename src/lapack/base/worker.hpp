@@ -1,4 +1,5 @@
-// Who takes a step: a team, or the calling thread alone. The thresholds are promised.
+// Who takes a step: a team, or the calling thread alone. The thresholds are promised, but for that of
+// `parts_for_pass`, which shows in no bit.
 #pragma once
 
 #include "blas/blas.hpp"

@@ -65,10 +65,12 @@ idx unit_in_strips(idx parts, const BandTriangle& a, idx nrhs);
 
 // In as many parts as pay; `unit` is one of the above. The busiest thread has least to do if the sides go one
 // by one. But where nobody helps, one thread runs all parts, and that should take some twice as long as all
-// sides together, no more. With a wide triangle eight take as long together as six one by one, so up to 32 go
-// that way. With other factors they take as long as three or four: there only six do, or ten in a call so
-// long that it wakes its helpers, and else `together` of them share a part. In a reproducibility mode the
-// cuts are promised.
+// sides together. With a wide triangle eight take as long together as six one by one, so up to 32 go that
+// way. For packed and band triangles of order up to 200 a single call then takes up to 3.3 times as long, and
+// six times for a transposed band as wide as its order. But groups of eight would take up to twice as long in
+// a row of calls. With other factors eight take as long as three or four: there only six go one by one, or
+// ten in a call so long that it wakes its helpers, and else `together` of them share a part. In a
+// reproducibility mode the cuts are promised.
 template <class Solve>
 void deal_if_worth(idx parts, idx n, idx width, idx nrhs, DMat b, Solve solve, idx unit,
                    idx together = worth_panels) {
