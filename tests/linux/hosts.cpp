@@ -189,15 +189,21 @@ TEST(HostWithThreads, CallsFirstFromTheLastDestructor) {
   EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, call_last), Answers{100});
 }
 
-// Its number for this thread is gone then, as when the thread ends.
+// Its number for this thread is gone then, as when the thread ends, and the program gets the key to it.
 TEST(HostWithThreads, EndsTheOpenMPRuntimeBetweenItsCalls) {
   const auto call_again = [] {
+    static pthread_key_t key;
     multiply();
     const int ended = omp_pause_resource_all(omp_pause_hard);
+    pthread_key_create(&key, nullptr);
+    pthread_setspecific(key, &key);
     multiply();
-    return Answers{ended, serv::get_max_threads()};
+    int others = 0;
+    std::thread([&] { multiply(), others = serv::get_max_threads(); }).join();
+    const bool forked_has_data = in_child({}, [] { return Answers{pthread_getspecific(key) == &key}; }).at(0);
+    return Answers{ended, serv::get_max_threads(), others, forked_has_data};
   };
-  EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, call_again), (Answers{0, 4}));
+  EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, call_again), (Answers{0, 4, 4, 1}));
 }
 
 // The OpenMP runtime prints a message when a program whose threads never sleep changes that. The library

@@ -37,11 +37,12 @@ __attribute__((constructor)) void ask_again_after_fork() {
 }
 
 // A thread may have a place of its own, from the OpenMP runtime or from the host. Its mask then tells nothing
-// about where its helpers run, unless one of them has the same: then somebody has moved the process.
+// about where its helpers run, unless it is a single processor and one of them has the same: then somebody
+// has moved the process. Two threads that are bound to a core share all of its processors.
 bool has_own_place(const Mask& mask, int32_t helper = 0) {
   const int32_t n = mask.count(), its_number = ~(helper >> 3);  // which its clock has in these bits
-  if (n >= runtime::omp_get_num_procs() || (n > 1 && runtime::omp_get_proc_bind() == omp_proc_bind_false))
-    return false;
+  if (n >= runtime::omp_get_num_procs()) return false;
+  if (n > 1) return runtime::omp_get_proc_bind() != omp_proc_bind_false;
   Mask its{};
   return get_affinity(its, its_number) <= 0 || std::memcmp(its.bits, mask.bits, sizeof its) != 0;
 }
