@@ -305,6 +305,43 @@ TEST(Linux, HelpersThatChangeHandsAreHeldNoMore) {
   EXPECT_EQ(in_child({}, change), (Answers{false, true, false, false}));
 }
 
+// A caller that has had few helpers until now doesn't know the others. Their seats may still have those of
+// the last caller, or of the process that forked this one: confined there, they would keep one processor if
+// this process were killed.
+TEST(Linux, HelpersOfOthersAreNeverHeld) {
+  if (platform::count_filters() < 0) GTEST_SKIP() << "this system moves no threads";
+  if (omp_get_num_procs() < 3) GTEST_SKIP();
+  const auto call_in_turn = [] {
+    static std::atomic<int> last_helper;
+    const auto region = [](int threads) {
+      Seats* const seats = Seats::take(threads);
+      if (!seats) return false;
+      seats->sit({0, threads});
+      for (int rank = 1; rank < threads; ++rank) {
+        last_helper = 0;
+        std::thread([=] {
+          seats->sit({rank, threads});
+          last_helper = gettid();
+          pause();
+        }).detach();
+        while (last_helper == 0) platform::yield();
+      }
+      seats->leave();
+      return true;
+    };
+    Answers answers{region(3)};
+    const int of_first_caller = last_helper;
+    std::thread([&] {
+      answers.push_back(region(2));
+      answers.push_back(Seats::take(3) != nullptr);
+      const cpu_set_t now = processors_of(of_first_caller);
+      answers.push_back(CPU_COUNT(&now) == 1);
+    }).join();
+    return answers;
+  };
+  EXPECT_EQ(in_child({}, call_in_turn), (Answers{true, true, true, false}));
+}
+
 // The OpenMP runtime gives each thread that it meets, and a forked process, the processors on which it was
 // started itself.
 TEST(Linux, PinnedThreadsStayWhereTheyAre) {

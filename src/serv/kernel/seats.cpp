@@ -30,6 +30,8 @@ Seats* Seats::take(idx threads) {
   platform::Place places[Most];
   places[0] = platform::own_place();
   const bool known = seats.seats_[0].thread.exchange(0, std::memory_order_relaxed) == places[0].thread;
+  // Those of another caller, or of the process that forked this one, are not this thread's to move.
+  for (idx i = 1; !known && i < Most; ++i) seats.seats_[i].thread.store(0, std::memory_order_relaxed);
   for (idx i = 1; known && i < seats.held_; ++i) {
     Seat& seat = seats.seats_[i];
     places[i] = {seat.thread.exchange(0, std::memory_order_relaxed),
