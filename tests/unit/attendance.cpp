@@ -189,14 +189,7 @@ TEST(Attendance, HelpersComeWhereTheyPay) {
       {"the same with a processor for each", {7, 8, ms(0.1), 0, true, ms(1), 1, false}, true},
       {"of many rounds in a crowd", {8, 8, ms(4), 0, false, 0, 8, true}, false},
       {"large, of many rounds in a crowd", {8, 8, ms(6), 0, false, 0, 8, true}, true},
-      // passed, row
-      {"that passes over an array now and then", {8, 8, ms(0.1), 0, false, 0, 0, false, 4e5, 7}, false},
-      {"that does so straight after a region or in a long row",
-       {8, 8, ms(0.1), 0, false, 0, 0, false, 4e5, 8},
-       true},
-      {"that passes over more than a core's own cache holds",
-       {8, 8, ms(0.3), 0, false, 0, 0, false, 2e6, 0},
-       true},
+      {"that waits for a row", {8, 8, ms(0.1), 0, false, 0, 0, false, true}, false},
   };
   for (const auto& row : cases) EXPECT_EQ(row.situation.pays(), row.pays) << "a call " << row.call;
 }
@@ -215,6 +208,55 @@ TEST(Attendance, RowsEndWhereTheProgramHasTimeForItsData) {
   EXPECT_EQ(length_after(0.001), Row::Long);
   now -= ms(1e5);
   EXPECT_EQ(length_after(0), 0) << "the clock has gone back";
+}
+
+// A program of calls that pass over data.
+struct Program {
+  const char* name;
+  double elements, alone;   // of a call, and ms that it takes one thread
+  double at_once, in_rows;  // ms from call to call if all have helpers, or only those in a row
+  double pause = 0;         // ms in which it waits, after each hundred calls
+  idx threads = 8;          // that each second hundred could have
+};
+
+// Runs it for a second, and tells how much longer it takes than if all went the better way.
+double price(Manner& manner, const Program& program, Ticks& now) {
+  const Load call(program.alone * MultiplicationsATick * Millisecond, program.elements);
+  double taken = 0, least = 0;
+  for (int i = 1; taken < 1000; ++i) {
+    manner.call_comes(call, i / 100 % 2 ? program.threads : 8, now);
+    const double step = manner.shares_at_once(call) ? program.at_once : program.in_rows;
+    taken += step, least += min(program.at_once, program.in_rows);
+    now += ms(step + (i % 100 == 0 ? program.pause : 0));
+  }
+  return taken / least;
+}
+
+TEST(Attendance, PassesHaveHelpersInTheWayInWhichTheProgramGetsMoreDone) {
+  const Program programs[]{
+      {"reads a matrix of order 600", 3.6e5, 0.04, 0.02, 0.05},
+      {"changes it", 3.6e5, 0.04, 0.4, 0.08},
+      {"changes one of order 1000", 1e6, 0.1, 1, 0.2},
+      {"changes one of order 1500", 2.25e6, 0.22, 4, 2},
+      {"goes through its data in parallel regions", 2.5e5, 0.03, 0.05, 0.3},
+      {"reads a matrix, and waits for input", 3.6e5, 0.04, 0.02, 0.05, 30},
+      {"changes a matrix, and waits for input", 1e6, 0.1, 1, 0.2, 30},
+      {"reads a matrix beside a program that comes and goes", 3.6e5, 0.04, 0.02, 0.05, 0, 7},
+      {"takes the same time in both ways", 3.6e5, 0.04, 0.1, 0.1},
+  };
+  for (const Program& first : programs) {
+    Manner manner;
+    Ticks now = ms(1e6);
+    EXPECT_LT(price(manner, first, now), 1.1) << "in its first second, a program that " << first.name;
+    EXPECT_LT(price(manner, first, now), 1.05) << "by trials alone, one that " << first.name;
+    for (const Program& next : programs) {
+      SCOPED_TRACE(first.name);
+      Manner changed = manner;
+      Ticks later = now - ms(5e5);  // the clock has gone back, too
+      EXPECT_LT(price(changed, next, later), 1.8) << "in its first second, a program that then " << next.name;
+      EXPECT_LT(price(changed, next, later), 1.05) << "when it knows that the program " << next.name;
+    }
+  }
 }
 
 // Some systems wake them all on the processor of the calling thread. Who they are is known from the second
@@ -301,31 +343,6 @@ TEST(Attendance, HelpersAreNoStrangersAfterTheProgramsOwnRegions) {
       parallel(2, 1e6, [&](Team) { helped += platform::own_place().thread != caller; });
   }
   EXPECT_GT(helped, 0);
-}
-
-// They leave its data in the caches of the helpers. Without them a single pass has none.
-TEST(Attendance, APassHasHelpersAfterTheProgramsOwnRegions) {
-  const int processors = int(platform::usable_processors());
-  if (processors < 3 || platform::count_runnable() == 0) GTEST_SKIP();
-  use_threads(2);
-  kmp_set_blocktime(200);
-  for (const bool has_regions : {true, false}) {
-    std::atomic<int> helped = 0;
-    platform::sleep(0.4);  // the threads of the regions sleep now, and are forgotten
-    for (int tries = 0; tries < 200 && helped == 0; ++tries) {
-      if (has_regions) {
-#pragma omp parallel num_threads(processors)
-        platform::sleep(1e-5);
-      }
-      platform::sleep(5e-3);
-      const auto caller = platform::own_place().thread;
-      parallel(2, {1e7, 4e5}, [&](Team) {
-        helped += platform::own_place().thread != caller;
-        platform::sleep(1e-4);  // for a helper that comes late
-      });
-    }
-    EXPECT_EQ(helped > 0, has_regions);
-  }
 }
 
 }  // namespace

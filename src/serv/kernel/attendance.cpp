@@ -9,6 +9,7 @@
 #include "platform/runtime.hpp"
 #include "serv/kernel/attendance_rules.hpp"
 #include "serv/kernel/seats.hpp"
+#include "serv/services.hpp"
 
 #define OF_THREAD __attribute__((tls_model("initial-exec"))) constinit thread_local
 
@@ -113,26 +114,7 @@ class Others {
 };
 OF_THREAD Others others;
 OF_THREAD Row row;  // of this thread's calls
-
-// Whether the program has parallel regions of its own. These leave its data with the helpers, and the helpers
-// awake for long after they would sleep after one of the library's. Before the first of these nobody knows
-// who the helpers are, and a call may find out.
-class ProgramRegions {
- public:
-  bool are_seen(Ticks now) {
-    if (now < next_ && next_ - now <= Holds) return seen_;
-    const bool can_tell = rest.begun(now - Millisecond);
-    seen_ = can_tell && (helper == 0 || platform::is_going(helper));
-    if (can_tell) next_ = now + (seen_ && helper != 0 ? Holds : 5 * Millisecond);
-    return seen_;
-  }
-
- private:
-  static constexpr Ticks Holds = 100 * Millisecond;
-  Ticks next_ = 0;
-  bool seen_ = false;
-};
-OF_THREAD ProgramRegions program_regions;
+OF_THREAD Manner manner;
 
 constinit std::atomic<idx> calls = 0;  // that may have helpers now
 __attribute__((constructor)) void forget_calls_after_fork() {
@@ -153,21 +135,21 @@ Call::Call(idx parts, Load work, Rounds rounds) : passes_(work.passed > 0) {
   counted_ = true;
   const idx sharing = max(1, ++calls);  // the processors
 
-  constexpr double MultiplicationsATick = 8;  // about, by the fast kernels
   constexpr double Most = 1e15;
   const auto saving = static_cast<Ticks>(min(work.multiplications / MultiplicationsATick, Most));
   rest.call_comes(saving, now);
   awake = time_awake(now);
   const idx known = platform::usable_processors(helper), usable = known > 0 ? known : parts,
             given = processors.given(usable, now);
+  if (passes_ && debt.at(now) == 0)
+    manner.call_comes(work, min(given, serv::domain_get_max_threads(serv::BlasDomain)), now);
   Situation situation{.threads = min(parts, given / sharing),
                       .processors = usable,
                       .saving = saving,
                       .debt = debt.at(now),
                       .asleep = rest.begun(now),
                       .burst = awake > 0 ? rest.burst() : 0,
-                      .passed = work.passed,
-                      .row = passes_ && program_regions.are_seen(now) ? Row::Long : row.length()};
+                      .waits = passes_ && row.length() < Row::Long && !manner.shares_at_once(work)};
   if (!situation.pays()) return;  // not even where no other program runs
   const bool looks = !others.are_known(now);
   if (looks) others.count(now);
