@@ -23,11 +23,11 @@ enum Refusal : idx {
 // How a matrix is cut and dealt out; all but the first and the percentages count tile columns.
 struct Tuning {
   idx nb;
-  idx quantum;         // what the slowest card gets in one turn
-  idx front, tail;     // what stays on the host after the first column, and at the end
-  idx bundle_percent;  // of a card's capacity, while the cards cannot hold all that is left
-  idx lookahead;       // a bundle comes back when the host has no more than this left before it
-  idx memory_percent;  // of a card's memory
+  idx quantum;               // what the slowest card gets in one turn
+  idx front, tail;           // what stays on the host after the first column, and at the end
+  idx bundle_percent;        // of a card's capacity, while the cards cannot hold all that is left
+  idx lookahead;             // a bundle comes back when the host has no more than this left before it
+  idx memory_percent = 100;  // of a card's memory
 };
 Tuning tuning_for(const char* routine, idx n, idx threads, idx cards);
 // Member `query`, from 1, of that; -1 for any other number.
