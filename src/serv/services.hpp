@@ -86,7 +86,7 @@ int32_t get_ncpus() API("jorv_serv_get_ncpus");  // these three: -1 when nobody 
 int32_t get_ncorespercpu() API("jorv_serv_get_ncorespercpu");
 int32_t get_ht() API("jorv_serv_get_ht");
 
-// --- reports (xerbla, jorv_progress) ---
+// --- reports (handlers) ---
 using XerblaHandler = void (*)(const char* name, const int32_t* code, int32_t name_length);
 void xerbla(const char* name, const int32_t* code, int32_t name_length) API("jorv_serv_xerbla");
 void default_xerbla(const char* name, const int32_t* code, int32_t name_length)
