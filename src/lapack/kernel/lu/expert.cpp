@@ -1,12 +1,29 @@
-#include "lapack/kernel/auxiliary/auxiliary.hpp"
-#include "lapack/kernel/condition/condition.hpp"
+// The refinement and the expert driver of general systems.
 #include "lapack/kernel/condition/expert.hpp"
+#include "lapack/kernel/condition/bounds.hpp"
+#include "lapack/kernel/condition/condition.hpp"
 #include "lapack/kernel/lu/equilibration.hpp"
 #include "lapack/kernel/lu/lu.hpp"
-#include "lapack/kernel/norms/norms.hpp"
 
 namespace lapack {
 namespace {
+
+struct System {
+  Op op;
+  idx n;
+  CMat a, af;
+  Array<const idx> ipiv;
+  idx nonzeros = n + 1;
+
+  void residual(CArray b, CArray x, DArray r) const {
+    blas::xdcopy(n, b, r);
+    blas::xdgemv(op, n, n, -1, a, x, 1, r);
+  }
+  void magnitudes(CArray x, DArray w) const {
+    for (idx j = 1; j <= n; ++j) add_magnitudes(op, j, {&a(1, j), 1, n}, x, w);
+  }
+  void solve(Op op, DArray r) const { dgetrs(op, n, 1, af, ipiv, {r.p, n}); }
+};
 
 // How much smaller the largest entry of U is than that of A, in the first n columns.
 double pivot_growth(idx rows, idx n, CMat a, CMat af, DArray work) {
@@ -15,6 +32,15 @@ double pivot_growth(idx rows, idx n, CMat a, CMat af, DArray work) {
 }
 
 }  // namespace
+
+Info dgerfs(char trans, idx n, idx nrhs, CMat a, CMat af, Array<const idx> ipiv, CMat b, DMat x, DArray ferr,
+            DArray berr, DArray work, Array<idx> iwork) {
+  if (Info bad = first_wrong("DGERFS", {letter<Op>(trans, 1), size(n, 2), size(nrhs, 3), holds(a, n, 5),
+                                        holds(af, n, 7), holds(b, n, 10), holds(x, n, 12)}))
+    return bad;
+  bound_errors(System{as<Op>(trans), n, a, af, ipiv}, nrhs, b, x, ferr, berr, work, iwork);
+  return 0;
+}
 
 Info dgesvx(char fact, char trans, idx n, idx nrhs, DMat a, DMat af, Array<idx> ipiv, char& equed, DArray r,
             DArray c, DMat b, DMat x, double& rcond, DArray ferr, DArray berr, DArray work,
