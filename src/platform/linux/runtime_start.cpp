@@ -98,10 +98,8 @@ bool start_runtime() {
   const pthread_key_t next = next_key();  // which it makes for itself, unless the program has started it
   if (next == Process::NoKey || !registration.is_possible()) return false;
   take_part_in_forks(Before);
-  if (!has_number_under(process.runtime_key)) {
-    const pthread_key_t key = has_number_under(next) ? next : find_key();
-    if (key != Process::NoKey) process.runtime_key = key;
-  }
+  if (!has_number_under(process.runtime_key))
+    process.runtime_key = has_number_under(next) ? next : find_key();
   process.runtime_runs = true;
   take_part_in_forks(After);  // a process that is forked from now on can use the runtime
   process.runtime_moves_threads = moves_threads;
@@ -118,9 +116,7 @@ bool runtime_is_there() { return __kmpc_global_num_threads(nullptr) > 0; }
 bool runtime_has_its_key() {
   constexpr std::uintptr_t LowestAddress = 65536;
   const void* const data = pthread_getspecific(process.runtime_key);
-  const bool is_number =
-      own_number ? data == own_number : reinterpret_cast<std::uintptr_t>(data) < LowestAddress;
-  return is_number && runtime_is_there();
+  return own_number ? data == own_number : reinterpret_cast<std::uintptr_t>(data) < LowestAddress;
 }
 
 // To the compiler this is a mere question, which it would ask earlier or not at all.
