@@ -121,25 +121,15 @@ Info solve_packed(idx parts, char uplo, idx n, idx nrhs, CArray ap, Array<const 
 
 }  // namespace
 
-Info dsytrs(char uplo, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) {
-  return solve_full(serv::get_max_threads(), uplo, n, nrhs, a, ipiv, b);
-}
-Info xdsytrs(char uplo, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) {
-  return solve_full(1, uplo, n, nrhs, a, ipiv, b);
-}
-Info dsyts2(char uplo, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b) {
-  return solve_full(column_by_column, uplo, n, nrhs, a, ipiv, b);
-}
+#define FULL char uplo, idx n, idx nrhs, CMat a, Array<const idx> ipiv, DMat b
+#define PACKED char uplo, idx n, idx nrhs, CArray ap, Array<const idx> ipiv, DMat b
 
-Info dsptrs(char uplo, idx n, idx nrhs, CArray ap, Array<const idx> ipiv, DMat b) {
-  return solve_packed(serv::get_max_threads(), uplo, n, nrhs, ap, ipiv, b);
-}
-Info xdsptrs(char uplo, idx n, idx nrhs, CArray ap, Array<const idx> ipiv, DMat b) {
-  return solve_packed(1, uplo, n, nrhs, ap, ipiv, b);
-}
-Info dspts2(char uplo, idx n, idx nrhs, CArray ap, Array<const idx> ipiv, DMat b) {
-  return solve_packed(column_by_column, uplo, n, nrhs, ap, ipiv, b);
-}
+Info dsytrs(FULL) { return solve_full(serv::get_max_threads(), uplo, n, nrhs, a, ipiv, b); }
+Info xdsytrs(FULL) { return solve_full(1, uplo, n, nrhs, a, ipiv, b); }
+Info dsyts2(FULL) { return solve_full(column_by_column, uplo, n, nrhs, a, ipiv, b); }
+Info dsptrs(PACKED) { return solve_packed(serv::get_max_threads(), uplo, n, nrhs, ap, ipiv, b); }
+Info xdsptrs(PACKED) { return solve_packed(1, uplo, n, nrhs, ap, ipiv, b); }
+Info dspts2(PACKED) { return solve_packed(column_by_column, uplo, n, nrhs, ap, ipiv, b); }
 
 Info dsyconv(char uplo, char way, idx n, DMat a, Array<const idx> ipiv, DArray work) {
   if (Info bad =
