@@ -72,9 +72,8 @@ Info dgbrfs(char trans, idx n, idx kl, idx ku, idx nrhs, CMat ab, CMat afb, Arra
                                         size(nrhs, 5), holds_band(ab, {kl, ku}, 7),
                                         holds_band(afb, {kl, kl, ku}, 9), holds(b, n, 12), holds(x, n, 14)}))
     return bad;
-  bound_errors(BandSystem{as<Op>(trans), n, kl, ku, ab, {n, kl, ku, afb, ipiv}}, nrhs, b, x, ferr, berr, work,
-               iwork);
-  return 0;
+  return bound_errors(BandSystem{as<Op>(trans), n, kl, ku, ab, {n, kl, ku, afb, ipiv}}, nrhs, b, x, ferr,
+                      berr, work, iwork);
 }
 
 Info dgbsvx(char fact, char trans, idx n, idx kl, idx ku, idx nrhs, DMat ab, DMat afb, Array<idx> ipiv,

@@ -12,8 +12,7 @@ Info dporfs(char uplo, idx n, idx nrhs, CMat a, CMat af, CMat b, DMat x, DArray 
     return bad;
   const SymmetricSystem system{FullTriangle(as<Uplo>(uplo), NonUnit, n, a),
                                [&](DMat r) { dpotrs(uplo, n, 1, af, r); }};
-  bound_errors(system, nrhs, b, x, ferr, berr, work, iwork);
-  return 0;
+  return bound_errors(system, nrhs, b, x, ferr, berr, work, iwork);
 }
 
 Info dpprfs(char uplo, idx n, idx nrhs, CArray ap, CArray afp, CMat b, DMat x, DArray ferr, DArray berr,
@@ -23,8 +22,7 @@ Info dpprfs(char uplo, idx n, idx nrhs, CArray ap, CArray afp, CMat b, DMat x, D
     return bad;
   const SymmetricSystem system{PackedTriangle(as<Uplo>(uplo), NonUnit, n, ap),
                                [&](DMat r) { xdpptrs(uplo, n, 1, afp, r); }};
-  bound_errors(system, nrhs, b, x, ferr, berr, work, iwork);
-  return 0;
+  return bound_errors(system, nrhs, b, x, ferr, berr, work, iwork);
 }
 
 Info dpbrfs(char uplo, idx n, idx kd, idx nrhs, CMat ab, CMat afb, CMat b, DMat x, DArray ferr, DArray berr,
@@ -35,8 +33,7 @@ Info dpbrfs(char uplo, idx n, idx kd, idx nrhs, CMat ab, CMat afb, CMat b, DMat 
     return bad;
   const SymmetricSystem system{BandTriangle(as<Uplo>(uplo), NonUnit, n, kd, ab),
                                [&](DMat r) { xdpbtrs(uplo, n, kd, 1, afb, r); }};
-  bound_errors(system, nrhs, b, x, ferr, berr, work, iwork);
-  return 0;
+  return bound_errors(system, nrhs, b, x, ferr, berr, work, iwork);
 }
 
 Info dposvx(char fact, char uplo, idx n, idx nrhs, DMat a, DMat af, char& equed, DArray s, DMat b, DMat x,

@@ -36,8 +36,7 @@ Info dtrrfs(char uplo, char trans, char diag, idx n, idx nrhs, CMat a, CMat b, C
                                  size(n, 4), size(nrhs, 5), holds(a, n, 7), holds(b, n, 9), holds(x, n, 11)}))
     return bad;
   const FullTriangle triangle(as<Uplo>(uplo), as<Diag>(diag), n, a);
-  bound_errors(Triangular{as<Op>(trans), triangle}, nrhs, b, x, ferr, berr, work, iwork);
-  return 0;
+  return bound_errors(Triangular{as<Op>(trans), triangle}, nrhs, b, x, ferr, berr, work, iwork);
 }
 
 Info dtprfs(char uplo, char trans, char diag, idx n, idx nrhs, CArray ap, CMat b, CMat x, DArray ferr,
@@ -46,8 +45,7 @@ Info dtprfs(char uplo, char trans, char diag, idx n, idx nrhs, CArray ap, CMat b
                                         size(n, 4), size(nrhs, 5), holds(b, n, 8), holds(x, n, 10)}))
     return bad;
   const PackedTriangle triangle(as<Uplo>(uplo), as<Diag>(diag), n, ap);
-  bound_errors(Triangular{as<Op>(trans), triangle}, nrhs, b, x, ferr, berr, work, iwork);
-  return 0;
+  return bound_errors(Triangular{as<Op>(trans), triangle}, nrhs, b, x, ferr, berr, work, iwork);
 }
 
 Info dtbrfs(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, CMat b, CMat x, DArray ferr,
@@ -57,8 +55,7 @@ Info dtbrfs(char uplo, char trans, char diag, idx n, idx kd, idx nrhs, CMat ab, 
                      size(kd, 5), size(nrhs, 6), holds_band(ab, {kd}, 8), holds(b, n, 10), holds(x, n, 12)}))
     return bad;
   const BandTriangle triangle(as<Uplo>(uplo), as<Diag>(diag), n, kd, ab);
-  bound_errors(Triangular{as<Op>(trans), triangle}, nrhs, b, x, ferr, berr, work, iwork);
-  return 0;
+  return bound_errors(Triangular{as<Op>(trans), triangle}, nrhs, b, x, ferr, berr, work, iwork);
 }
 
 }  // namespace lapack

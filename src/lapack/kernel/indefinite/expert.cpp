@@ -46,8 +46,7 @@ Info dsyrfs(char uplo, idx n, idx nrhs, CMat a, CMat af, Array<const idx> ipiv, 
     return bad;
   const SymmetricSystem system{FullTriangle(as<Uplo>(uplo), NonUnit, n, a),
                                [&](DMat r) { dsyts2(uplo, n, 1, af, ipiv, r); }};
-  bound_errors(system, nrhs, b, x, ferr, berr, work, iwork);
-  return 0;
+  return bound_errors(system, nrhs, b, x, ferr, berr, work, iwork);
 }
 
 Info dsprfs(char uplo, idx n, idx nrhs, CArray ap, CArray afp, Array<const idx> ipiv, CMat b, DMat x,
@@ -57,8 +56,7 @@ Info dsprfs(char uplo, idx n, idx nrhs, CArray ap, CArray afp, Array<const idx> 
     return bad;
   const SymmetricSystem system{PackedTriangle(as<Uplo>(uplo), NonUnit, n, ap),
                                [&](DMat r) { dspts2(uplo, n, 1, afp, ipiv, r); }};
-  bound_errors(system, nrhs, b, x, ferr, berr, work, iwork);
-  return 0;
+  return bound_errors(system, nrhs, b, x, ferr, berr, work, iwork);
 }
 
 Info dsysvx(char fact, char uplo, idx n, idx nrhs, CMat a, DMat af, Array<idx> ipiv, CMat b, DMat x,

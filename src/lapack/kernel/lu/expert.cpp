@@ -38,8 +38,7 @@ Info dgerfs(char trans, idx n, idx nrhs, CMat a, CMat af, Array<const idx> ipiv,
   if (Info bad = first_wrong("DGERFS", {letter<Op>(trans, 1), size(n, 2), size(nrhs, 3), holds(a, n, 5),
                                         holds(af, n, 7), holds(b, n, 10), holds(x, n, 12)}))
     return bad;
-  bound_errors(System{as<Op>(trans), n, a, af, ipiv}, nrhs, b, x, ferr, berr, work, iwork);
-  return 0;
+  return bound_errors(System{as<Op>(trans), n, a, af, ipiv}, nrhs, b, x, ferr, berr, work, iwork);
 }
 
 Info dgesvx(char fact, char trans, idx n, idx nrhs, DMat a, DMat af, Array<idx> ipiv, char& equed, DArray r,

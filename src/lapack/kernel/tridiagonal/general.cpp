@@ -112,8 +112,8 @@ Info dgtrfs(char trans, idx n, idx nrhs, CArray dl, CArray d, CArray du, CArray 
           "DGTRFS", {letter<Op>(trans, 1), size(n, 2), size(nrhs, 3), holds(b, n, 13), holds(x, n, 15)}))
     return bad;
   const auto invert = [&](Op op, DMat r) { dgtts2(op == Trans, n, 1, dlf, df, duf, du2, ipiv, r); };
-  bound_errors(TridiagonalSystem{as<Op>(trans), n, dl, d, du, invert}, nrhs, b, x, ferr, berr, work, iwork);
-  return 0;
+  return bound_errors(TridiagonalSystem{as<Op>(trans), n, dl, d, du, invert}, nrhs, b, x, ferr, berr, work,
+                      iwork);
 }
 
 Info dgtsvx(char fact, char trans, idx n, idx nrhs, CArray dl, CArray d, CArray du, DArray dlf, DArray df,
