@@ -213,21 +213,25 @@ TEST(Attendance, RowsEndWhereTheProgramHasTimeForItsData) {
 // A program of calls that pass over data.
 struct Program {
   const char* name;
-  double elements, alone;   // of a call, and ms that it takes one thread
-  double at_once, in_rows;  // ms from call to call if all have helpers, or only those in a row
-  double pause = 0;         // ms in which it waits, after each hundred calls
-  idx threads = 8;          // that each second hundred could have
+  double elements, alone;    // of a call, and ms that it takes one thread
+  double at_once, in_rows;   // ms from call to call if all have helpers, or only those in a row
+  double pause = 0;          // ms in which it waits, after each ten calls
+  bool reads_large = false;  // each thirtieth call passes over what is in no core's own cache
+  double other_work = 0;     // ms, after each hundred calls
 };
 
 // Runs it for a second, and tells how much longer it takes than if all went the better way.
 double price(Manner& manner, const Program& program, Ticks& now) {
-  const Load call(program.alone * MultiplicationsATick * Millisecond, program.elements);
+  const Program large{"", 1.6e7, 3, 1.2, 3};
   double taken = 0, least = 0;
   for (int i = 1; taken < 1000; ++i) {
-    manner.call_comes(call, i / 100 % 2 ? program.threads : 8, now);
-    const double step = manner.shares_at_once(call) ? program.at_once : program.in_rows;
-    taken += step, least += min(program.at_once, program.in_rows);
-    now += ms(step + (i % 100 == 0 ? program.pause : 0));
+    const Program& call = program.reads_large && i % 30 == 0 ? large : program;
+    const Load load(call.alone * MultiplicationsATick * Millisecond, call.elements);
+    manner.call_comes(load, now, [&] { return ms(taken); });
+    const double step = manner.shares_at_once(load) ? call.at_once : call.in_rows;
+    const double other = i % 100 == 0 ? program.other_work : 0;
+    taken += step + other, least += min(call.at_once, call.in_rows) + other;
+    now += ms(step + other + (i % 10 == 0 ? program.pause : 0));
   }
   return taken / least;
 }
@@ -241,7 +245,9 @@ TEST(Attendance, PassesHaveHelpersInTheWayInWhichTheProgramGetsMoreDone) {
       {"goes through its data in parallel regions", 2.5e5, 0.03, 0.05, 0.3},
       {"reads a matrix, and waits for input", 3.6e5, 0.04, 0.02, 0.05, 30},
       {"changes a matrix, and waits for input", 1e6, 0.1, 1, 0.2, 30},
-      {"reads a matrix beside a program that comes and goes", 3.6e5, 0.04, 0.02, 0.05, 0, 7},
+      {"reads a large matrix for each picture", 1.1e7, 1.3, 0.3, 1.7, 16},
+      {"changes a matrix, and reads a large one now and then", 3.6e5, 0.04, 0.4, 0.08, 0, true},
+      {"reads a matrix for some time, and does something else", 3.6e5, 0.04, 0.02, 0.05, 0, false, 20},
       {"takes the same time in both ways", 3.6e5, 0.04, 0.1, 0.1},
   };
   for (const Program& first : programs) {

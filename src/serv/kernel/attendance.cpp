@@ -9,7 +9,6 @@
 #include "platform/runtime.hpp"
 #include "serv/kernel/attendance_rules.hpp"
 #include "serv/kernel/seats.hpp"
-#include "serv/services.hpp"
 
 #define OF_THREAD __attribute__((tls_model("initial-exec"))) constinit thread_local
 
@@ -115,6 +114,10 @@ class Others {
 OF_THREAD Others others;
 OF_THREAD Row row;  // of this thread's calls
 OF_THREAD Manner manner;
+Ticks working_time() {
+  const double own = platform::processor_time().own;
+  return own > 0 ? static_cast<Ticks>(1e3 * own * Millisecond) : ticks();
+}
 
 constinit std::atomic<idx> calls = 0;  // that may have helpers now
 __attribute__((constructor)) void forget_calls_after_fork() {
@@ -135,14 +138,12 @@ Call::Call(idx parts, Load work, Rounds rounds) : passes_(work.passed > 0) {
   counted_ = true;
   const idx sharing = max(1, ++calls);  // the processors
 
-  constexpr double Most = 1e15;
-  const auto saving = static_cast<Ticks>(min(work.multiplications / MultiplicationsATick, Most));
+  const auto saving = static_cast<Ticks>(min(work.multiplications / MultiplicationsATick, 1e15));
   rest.call_comes(saving, now);
   awake = time_awake(now);
   const idx known = platform::usable_processors(helper), usable = known > 0 ? known : parts,
             given = processors.given(usable, now);
-  if (passes_ && debt.at(now) == 0)
-    manner.call_comes(work, min(given, serv::domain_get_max_threads(serv::BlasDomain)), now);
+  if (passes_ && debt.at(now) == 0) manner.call_comes(work, now, working_time);
   Situation situation{.threads = min(parts, given / sharing),
                       .processors = usable,
                       .saving = saving,
