@@ -116,7 +116,7 @@ OF_THREAD Row row;  // of this thread's calls
 OF_THREAD Manner manner;
 Ticks working_time() {
   const double own = platform::processor_time().own;
-  return own > 0 ? static_cast<Ticks>(1e3 * own * Millisecond) : ticks();
+  return own > 0 ? static_cast<Ticks>(1e3 * own * Millisecond) : ticks();  // not all systems tell
 }
 
 constinit std::atomic<idx> calls = 0;  // that may have helpers now
