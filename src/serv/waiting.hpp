@@ -55,9 +55,11 @@ class Bell {
         ++sleepers_;
         const Ticks asleep = ticks();
         const std::int32_t rung = rung_;
-        if (!ready()) platform::sleep_on(rung_, rung);
+        const bool is_ready = ready();  // may have taken a lock, and isn't asked again then
+        if (!is_ready) platform::sleep_on(rung_, rung);
         slept += ticks() - asleep;
         --sleepers_;
+        if (is_ready) break;
       }
     }
     waited += ticks() - start;

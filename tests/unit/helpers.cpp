@@ -55,6 +55,16 @@ void call_for(double time, unsigned seed, Count& count) {
   }
 }
 
+// What a thread waits for may be a lock, which it has when the answer is yes.
+TEST(Bell, DoesNotAskAgainAfterAYes) {
+  for (int yes = 1; yes < 250; ++yes) {
+    Bell bell;
+    int asked = 0;
+    bell.wait([&] { return ++asked >= yes; }, [] { return false; }, 0);
+    EXPECT_EQ(asked, yes);
+  }
+}
+
 TEST(Helpers, RunEachPartOnce) {
   use_threads(8);
   for (const unsigned hosts : {1, 2, 3, 50}) {
