@@ -162,7 +162,8 @@ class Manner {
       working_ = worked() - (last_call_ - begun_), begun_ += other;
     last_call_ = now;
     const bool is_over = calls_ >= 32 || (calls_ >= 4 && now - begun_ > 4 * Millisecond);
-    if (is_over || way_ != kept_) look(is_over, now, worked());
+    // To ask each time takes some microseconds, which would speak against what is tried.
+    if (is_over || costs(double(now - begun_))) look(is_over, now, worked());
     work_ += load.multiplications, ++calls_;
   }
 
@@ -176,15 +177,19 @@ class Manner {
     return way == BySize ? is_large : way == AtOnce;
   }
 
+  // However bad a way is, to try it costs a few hundredths of the time.
+  bool costs(double time) const {
+    return way_ != kept_ && time - pace_ * work_ > kept_time_ / max(32, wait_ / 2);
+  }
+
   void look(bool is_over, Ticks now, Ticks worked) {
     const double time = double(worked - working_), pace = time / work_;
-    // However bad a way is, to try it costs a few hundredths of the time.
-    const bool tries = way_ != kept_, costs = tries && time - pace_ * work_ > kept_time_ / max(32, wait_ / 2);
-    if (!is_over && !costs) return;
+    const bool tries = way_ != kept_, fails = costs(time);
+    if (!is_over && !fails) return;
     begun_ = now, working_ = worked;
     work_ = 0, calls_ = 0;
     ++windows_;
-    if (costs || (tries && windows_ == 2)) return end_trial(!costs && pace < 0.95 * pace_);
+    if (fails || (tries && windows_ == 2)) return end_trial(!fails && pace < 0.95 * pace_);
     if (tries) return;
     kept_time_ += time;
     pace_ = min(pace, std::exchange(last_pace_, pace));
