@@ -11,6 +11,7 @@
   function(kmp_set_defaults);          \
   function(omp_get_level);             \
   function(omp_get_max_threads);       \
+  function(omp_get_num_places);        \
   function(omp_get_num_procs);         \
   function(omp_get_num_threads);       \
   function(omp_get_proc_bind);         \

@@ -42,7 +42,7 @@ __attribute__((constructor)) void ask_again_after_fork() {
 bool has_own_place(const Mask& mask, int32_t helper = 0) {
   const int32_t n = mask.count(), its_number = ~(helper >> 3);  // which its clock has in these bits
   if (n >= runtime::omp_get_num_procs()) return false;
-  if (n > 1) return runtime::omp_get_proc_bind() != omp_proc_bind_false;
+  if (n > 1) return runtime::omp_get_proc_bind() != omp_proc_bind_false && runtime::omp_get_num_places() > 1;
   Mask its{};
   return get_affinity(its, its_number) <= 0 || std::memcmp(its.bits, mask.bits, sizeof its) != 0;
 }
