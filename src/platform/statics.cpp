@@ -11,7 +11,7 @@ namespace {
 // forked does not exist in the new process, so there somebody else must do it.
 constinit std::atomic<std::uint16_t> process{1};
 __attribute__((constructor)) void count_forks() {
-  platform::call_in_forked_processes([] { ++process; });
+  platform::call_in_forked_processes([] { process += 2; });  // never 0
 }
 
 // The compiler's code makes it of zeros, and reads the first byte.
