@@ -189,21 +189,26 @@ TEST(HostWithThreads, CallsFirstFromTheLastDestructor) {
   EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, call_last), Answers{100});
 }
 
-// Its number for this thread is gone then, as when the thread ends, and the program gets the key to it.
+// Its number for this thread is gone then, as when the thread ends, and the program gets the key to it. What
+// it keeps there may be the same number, 1.
 TEST(HostWithThreads, EndsTheOpenMPRuntimeBetweenItsCalls) {
-  const auto call_again = [] {
-    static pthread_key_t key;
-    multiply();
-    const int ended = omp_pause_resource_all(omp_pause_hard);
-    pthread_key_create(&key, nullptr);
-    pthread_setspecific(key, &key);
-    multiply();
-    int others = 0;
-    std::thread([&] { multiply(), others = serv::get_max_threads(); }).join();
-    const bool forked_has_data = in_child({}, [] { return Answers{pthread_getspecific(key) == &key}; }).at(0);
-    return Answers{ended, serv::get_max_threads(), others, forked_has_data};
-  };
-  EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, call_again), (Answers{0, 4, 4, 1}));
+  for (const std::intptr_t number : {0x12345678, 1}) {
+    const auto call_again = [number] {
+      const auto* const data = reinterpret_cast<const void*>(number);
+      pthread_key_t key;
+      multiply();
+      const int ended = omp_pause_resource_all(omp_pause_hard);
+      pthread_key_create(&key, nullptr);
+      pthread_setspecific(key, data);
+      multiply();
+      int others = 0;
+      std::thread([&] { multiply(), others = serv::get_max_threads(); }).join();
+      const auto still_has_it = [&] { return Answers{pthread_getspecific(key) == data}; };
+      return Answers{ended, serv::get_max_threads(), others, in_child({}, still_has_it).at(0)};
+    };
+    EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, call_again), (Answers{0, 4, 4, 1}))
+        << number;
+  }
 }
 
 // The OpenMP runtime prints a message when a program whose threads never sleep changes that. The library

@@ -98,6 +98,7 @@ bool start_runtime() {
   const pthread_key_t next = next_key();  // which it makes for itself, unless the program has started it
   if (next == Process::NoKey || !registration.is_possible()) return false;
   take_part_in_forks(Before);
+  if (!runtime_is_there()) process.runtime_key = Process::NoKey;  // may be the program's by now
   if (!has_number_under(process.runtime_key))
     process.runtime_key = has_number_under(next) ? next : find_key();
   process.runtime_runs = true;
