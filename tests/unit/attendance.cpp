@@ -221,14 +221,14 @@ struct Program {
 };
 
 // Runs it for a second, and tells how much longer it takes than if all went the better way.
-double price(Manner& manner, const Program& program, Ticks& now) {
+double price(Manners& manners, const Program& program, Ticks& now) {
   const Program large{"", 1.6e7, 3, 1.2, 3};
   double taken = 0, least = 0;
   for (int i = 1; taken < 1000; ++i) {
     const Program& call = program.reads_large && i % 30 == 0 ? large : program;
     const Load load(call.alone * MultiplicationsATick * Millisecond, call.elements);
-    manner.call_comes(load, now, [&] { return ms(taken); });
-    const double step = manner.shares_at_once(load) ? call.at_once : call.in_rows;
+    manners.call_comes(load, now, [&] { return ms(taken); });
+    const double step = manners.shares_at_once(load) ? call.at_once : call.in_rows;
     const double other = i % 100 == 0 ? program.other_work : 0;
     taken += step + other, least += min(call.at_once, call.in_rows) + other;
     now += ms(step + other + (i % 10 == 0 ? program.pause : 0));
@@ -247,17 +247,18 @@ TEST(Attendance, PassesHaveHelpersInTheWayInWhichTheProgramGetsMoreDone) {
       {"changes a matrix, and waits for input", 1e6, 0.1, 1, 0.2, 30},
       {"reads a large matrix for each picture", 1.1e7, 1.3, 0.3, 1.7, 16},
       {"changes a matrix, and reads a large one now and then", 3.6e5, 0.04, 0.4, 0.08, 0, true},
+      {"reads a matrix, and a large one now and then", 3.6e5, 0.04, 0.02, 0.05, 0, true},
       {"reads a matrix for some time, and does something else", 3.6e5, 0.04, 0.02, 0.05, 0, false, 20},
       {"takes the same time in both ways", 3.6e5, 0.04, 0.1, 0.1},
   };
   for (const Program& first : programs) {
-    Manner manner;
+    Manners manners;
     Ticks now = ms(1e6);
-    EXPECT_LT(price(manner, first, now), 1.1) << "in its first second, a program that " << first.name;
-    EXPECT_LT(price(manner, first, now), 1.05) << "by trials alone, one that " << first.name;
+    EXPECT_LT(price(manners, first, now), 1.1) << "in its first second, a program that " << first.name;
+    EXPECT_LT(price(manners, first, now), 1.05) << "by trials alone, one that " << first.name;
     for (const Program& next : programs) {
       SCOPED_TRACE(first.name);
-      Manner changed = manner;
+      Manners changed = manners;
       Ticks later = now - ms(5e5);  // the clock has gone back, too
       EXPECT_LT(price(changed, next, later), 1.8) << "in its first second, a program that then " << next.name;
       EXPECT_LT(price(changed, next, later), 1.05) << "when it knows that the program " << next.name;
