@@ -19,6 +19,7 @@
 
 #include "blas/blas.hpp"
 #include "lapack/kernel/norms/norms.hpp"
+#include "platform/linux/openmp.hpp"
 #include "serv/helpers.hpp"
 #include "serv/utilities.hpp"
 #include "support/blas_calls.hpp"
@@ -209,6 +210,17 @@ TEST(HostWithThreads, EndsTheOpenMPRuntimeBetweenItsCalls) {
     EXPECT_EQ(in_child({"JORV_NUM_THREADS=4", "JORV_DYNAMIC=false"}, call_again), (Answers{0, 4, 4, 1}))
         << number;
   }
+}
+
+// The OpenMP runtime goes on when all threads that it knew have ended, also if the program has paused it.
+TEST(HostWithThreads, CallsOnlyFromThreadsThatEnd) {
+  const auto call = [] {
+    std::thread(serv::get_max_threads).join();
+    const bool goes_on = platform::runtime_is_there();
+    omp_pause_resource_all(omp_pause_soft);
+    return Answers{goes_on, platform::runtime_is_there()};
+  };
+  EXPECT_EQ(in_child({}, call), (Answers{1, 1}));
 }
 
 // The OpenMP runtime prints a message when a program whose threads never sleep changes that. The library
