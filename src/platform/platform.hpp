@@ -149,8 +149,8 @@ std::int64_t process_id();  // never 0
 bool is_privileged();       // it has rights that the user who set its environment lacks
 // Has `run` called in each process that is forked from now on, before the fork returns there. No thread
 // exists in it but the one that forked, so what others held has to be made free. Best called when the library
-// is loaded.
-void call_in_forked_processes(void (*run)());
+// is loaded. `before` is called in the process that forks.
+void call_in_forked_processes(void (*run)(), void (*before)() = nullptr);
 
 // --- files and libraries ---
 extern const char folder_separator;  // between the folders of a search list

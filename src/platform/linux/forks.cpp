@@ -64,10 +64,11 @@ void go_on_with_runtime() {
 
 }  // namespace
 
+// These go at exit, as the runtime's own does.
 void take_part_in_forks(Turn turn) {
   static constinit bool done[2]{};
   if (!std::exchange(done[turn], true))
-    call_in_forked_processes(turn == Before ? make_way_for_runtime : go_on_with_runtime);
+    pthread_atfork(nullptr, nullptr, turn == Before ? make_way_for_runtime : go_on_with_runtime);
 }
 
 }  // namespace platform

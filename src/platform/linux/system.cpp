@@ -111,6 +111,8 @@ std::int64_t process_id() { return getpid(); }
 
 bool is_privileged() { return getauxval(AT_SECURE) != 0; }
 
-void call_in_forked_processes(void (*run)()) { pthread_atfork(nullptr, nullptr, run); }
+// As nobody's: exit takes away those of a library, and glibc 2.36 ends a process that forks meanwhile.
+extern "C" int __register_atfork(void (*before)(), void (*after)(), void (*in_child)(), void* owner);
+void call_in_forked_processes(void (*run)(), void (*before)()) { __register_atfork(before, {}, run, {}); }
 
 }  // namespace platform

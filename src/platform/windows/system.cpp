@@ -99,6 +99,6 @@ std::int64_t process_id() { return GetCurrentProcessId(); }
 
 bool is_privileged() { return false; }  // no program gets rights from its file
 
-void call_in_forked_processes(void (*)()) {}  // there are none
+void call_in_forked_processes(void (*)(), void (*)()) {}  // there are none
 
 }  // namespace platform
