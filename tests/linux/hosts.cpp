@@ -390,6 +390,14 @@ TEST(HostWithThreads, MakesItsFirstCallDuringAFork) {
   });
 }
 
+// The OpenMP runtime can do without that, but from version 17 on not in a forked process.
+TEST(HostWithThreads, ForksAndWantsNoThreadMoved) {
+  const Environment unmoved{"KMP_AFFINITY=disabled"};
+  const auto call = [] { return multiply(), Answers{7}; };
+  const auto call_and_fork = [&] { return multiply(), in_child(unmoved, call); };
+  EXPECT_EQ(in_child(unmoved, call_and_fork), Answers{7});
+}
+
 void take_norm() {
   constexpr idx m = 8, n = 128;
   static constexpr double a[m * n]{};
