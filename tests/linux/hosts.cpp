@@ -353,6 +353,9 @@ TEST(HostWithThreads, ForksDuringItsFirstCall) {
 
 // The new processes call, and each must end, whether the program itself has called or not.
 TEST(HostWithThreads, ForksWhileItExits) {
+#if __has_feature(address_sanitizer)
+  GTEST_SKIP() << "the sanitizer locks its memory at exit, and a new process waits for that";
+#endif
   for (int time = 0; time < 2400 && !HasFailure(); time += 40) {
     SCOPED_TRACE(time);
     int ends[2];
