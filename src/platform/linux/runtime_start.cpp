@@ -155,7 +155,7 @@ static void show_processors(bool starts) {
   const long length = get_affinity(own);  // the host may have moved it until now
   if (starts && get_affinity(main, getpid()) > 0 && main.count() > own.count()) set_affinity(main, length);
   runtime::omp_get_max_threads();
-  process.runtime_moves_threads &= runtime::omp_get_num_places() > 0;
+  if (starts) process.runtime_moves_threads &= runtime::omp_get_num_places() > 0;
   if (runtime::omp_get_proc_bind() == omp_proc_bind_false) {
     set_affinity(own, length);
     process.keeps_processors = true;
