@@ -18,7 +18,7 @@ void remember_exit_status() {
   if (!done) on_exit([](int status, void*) { exit_status = status; }, nullptr);  // twice does no harm
   done = true;
 }
-// A process that is forked while another thread exits could wait for ever in on_exit.
+// Forked while another thread exits, a process could wait for ever in on_exit. Before main it is too early.
 void remember_before_fork() { __libc_single_threaded ? void() : remember_exit_status(); }
 __attribute__((constructor)) void take_part() { call_in_forked_processes({}, remember_before_fork); }
 
