@@ -7,6 +7,7 @@
 #include <array>
 #include <atomic>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "blas/drivers.hpp"
@@ -221,14 +222,14 @@ struct Program {
 };
 
 // Runs it for a second, and tells how much longer it takes than if all went the better way.
-double price(Manners& manners, const Program& program, Ticks& now) {
+double price(Manner& manner, const Program& program, Ticks& now) {
   const Program large{"", 1.6e7, 3, 1.2, 3};
   double taken = 0, least = 0;
   for (int i = 1; taken < 1000; ++i) {
     const Program& call = program.reads_large && i % 30 == 0 ? large : program;
     const Load load(call.alone * MultiplicationsATick * Millisecond, call.elements);
-    manners.call_comes(load, now, [&] { return ms(taken); });
-    const double step = manners.shares_at_once(load) ? call.at_once : call.in_rows;
+    manner.call_comes(load, now, [&] { return ms(taken); });
+    const double step = manner.shares_at_once(load) ? call.at_once : call.in_rows;
     const double other = i % 100 == 0 ? program.other_work : 0;
     taken += step + other, least += min(call.at_once, call.in_rows) + other;
     now += ms(step + other + (i % 10 == 0 ? program.pause : 0));
@@ -252,17 +253,70 @@ TEST(Attendance, PassesHaveHelpersInTheWayInWhichTheProgramGetsMoreDone) {
       {"takes the same time in both ways", 3.6e5, 0.04, 0.1, 0.1},
   };
   for (const Program& first : programs) {
-    Manners manners;
+    Manner manner;
     Ticks now = ms(1e6);
-    EXPECT_LT(price(manners, first, now), 1.1) << "in its first second, a program that " << first.name;
-    EXPECT_LT(price(manners, first, now), 1.05) << "by trials alone, one that " << first.name;
+    EXPECT_LT(price(manner, first, now), 1.1) << "in its first second, a program that " << first.name;
+    EXPECT_LT(price(manner, first, now), 1.05) << "by trials alone, one that " << first.name;
     for (const Program& next : programs) {
       SCOPED_TRACE(first.name);
-      Manners changed = manners;
+      Manner changed = manner;
       Ticks later = now - ms(5e5);  // the clock has gone back, too
       EXPECT_LT(price(changed, next, later), 1.8) << "in its first second, a program that then " << next.name;
       EXPECT_LT(price(changed, next, later), 1.05) << "when it knows that the program " << next.name;
     }
+  }
+}
+
+// Calls that pass over some data, and whether the program then changes these itself.
+struct Passes {
+  int times, data;
+  double elements;
+  bool changes;
+};
+
+// The mean time of a round in the program's second second, in ms. Who of the calls has helpers is told by
+// their size, or else by the rules. Data come slowly to who didn't have them last.
+double round_time(const std::vector<Passes>& program, bool (*has_helpers)(double elements) = nullptr) {
+  Manner manner;
+  Row row;
+  bool away[2]{};
+  double now = 0, begin = 0;
+  int rounds = 0;
+  for (; now < 2000; ++rounds) {
+    if (now < 1000) begin = now, rounds = 0;
+    for (const Passes& pass : program) {
+      for (int i = 0; i < pass.times; ++i) {
+        const double alone = 1.1e-7 * pass.elements;
+        const Load load(alone * MultiplicationsATick * Millisecond, pass.elements);
+        row.call_comes(pass.elements, ms(now));
+        manner.call_comes(load, ms(now), [&] { return ms(now); });
+        const bool helped = has_helpers ? has_helpers(pass.elements)
+                                        : row.length() == Row::Long || manner.shares_at_once(load);
+        now += helped ? alone / 5 + 0.004 : alone;
+        if (std::exchange(away[pass.data], helped) != helped) now += 4 * alone;
+        row.call_ended(ms(now), helped);
+        if (pass.changes) now += std::exchange(away[pass.data], false) ? 8 * alone : 1.6 * alone;
+        now += 0.01;
+      }
+    }
+  }
+  return (now - begin) / rounds;
+}
+
+TEST(Attendance, PassesOfTwoSizesHaveHelpersWhereThatIsBestForAll) {
+  const struct {
+    const char* name;
+    std::vector<Passes> rounds;
+  } programs[]{
+      {"passes over all its data after each 60 parts", {{2, 0, 4.7e7, false}, {120, 1, 2e5, true}}},
+      {"changes a large matrix, and passes over a small one", {{1, 0, 1.6e6, true}, {1, 1, 9e4, false}}},
+      {"reads a small matrix, and changes a large one", {{1, 0, 3.6e5, false}, {1, 1, 2.2e6, true}}},
+      {"reads both", {{1, 0, 3.6e5, false}, {1, 1, 2.2e6, false}}},
+  };
+  for (const auto& [name, rounds] : programs) {
+    const double alone = round_time(rounds, [](double) { return false; }),
+                 large = round_time(rounds, [](double elements) { return elements >= 1e6; });
+    EXPECT_LT(round_time(rounds), 1.2 * min(alone, large)) << "a program that " << name;
   }
 }
 
