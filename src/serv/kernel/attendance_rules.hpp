@@ -156,50 +156,52 @@ class Manner {
   void call_comes(const Load& load, Ticks now, auto worked) {
     differs_ |= shares(next_, load) != shares(kept_, load);
     // In a longer piece of other work it doesn't matter where the data are.
-    if (const auto time = double(now - last_call_); time > 0 && time < 64 * longest_)
-      sizes_[was_large_].time += time, sizes_[was_large_].work += last_work_, ++calls_;
-    was_large_ = is_large(load), last_work_ = load.multiplications, last_call_ = now;
+    if (const auto time = double(now - last_call_); time > 0 && time < 64 * longest_) {
+      kinds_[last_kind_].time += time, kinds_[last_kind_].work += last_work_;
+      time_ += time, usual_time_ += kinds_[last_kind_].pace * last_work_, ++calls_;
+    }
+    last_kind_ = kind(load), last_work_ = load.multiplications, last_call_ = now;
     longest_ = max(load.multiplications / MultiplicationsATick, 0.9 * longest_);
-    const double time = sizes_[0].time + sizes_[1].time;
-    const bool is_over = calls_ >= 32 || (calls_ >= 4 && time > 4 * Millisecond);
+    const bool is_over = calls_ >= 32 || (calls_ >= 4 && time_ > 4 * Millisecond);
     // To ask each time takes some microseconds, which would speak against what is tried.
-    if (is_over || costs(time)) look(is_over, time, double(worked()));
+    if (is_over || costs(time_)) look(is_over, double(worked()));
   }
 
  private:
-  // A program begins well by size: it shares what is in no core's own cache.
+  // A program begins well by size: it shares what is in no core's own cache, and products.
   enum Way : std::int8_t { BySize, AtOnce, InRows };
   static constexpr int First = 4, Most = 128;  // windows between two trials
 
-  static bool is_large(const Load& load) { return load.passed >= 1e6; }
-  static bool shares(Way way, const Load& load) { return way == BySize ? is_large(load) : way == AtOnce; }
+  static int kind(Load call) { return call.passed >= 1e6 ? 2 : call.multiplications > 12 * call.passed; }
+  static bool shares(Way way, const Load& load) { return way == BySize ? kind(load) > 0 : way == AtOnce; }
 
-  // Some windows have more large calls than others. So small and large ones each have their usual pace.
-  struct Size {
+  // Some windows have more large calls than others. So each kind has a usual pace: time for so much work.
+  struct Kind {
     double time = 0, work = 0, pace = 0, last_pace = 0;
-  };
-  double usual_time() const { return sizes_[0].pace * sizes_[0].work + sizes_[1].pace * sizes_[1].work; }
+  } kinds_[3];
+
   // However bad a way is, to try it costs a few hundredths of the time.
   bool costs(double time) const {
-    return way_ != kept_ && time - usual_time() > kept_time_ / max(32, wait_ / 2);
+    return way_ != kept_ && time - usual_time_ > kept_time_ / max(32, wait_ / 2);
   }
-  void look(bool is_over, double all, double worked) {
-    const double time = min(all, worked - working_), usual = usual_time();
+
+  void look(bool is_over, double worked) {
+    const double time = min(time_, worked - working_), usual = usual_time_;
     const bool tries = way_ != kept_, fails = costs(time);
     if (!is_over && !fails) return;
-    for (Size& size : sizes_) {
-      if (!tries && size.work > 0) {
-        const double pace = size.time / size.work * time / all, before = size.pace;
-        size.pace = min(pace, std::exchange(size.last_pace, pace));
-        if (size.pace > 1.4 * before || before > 1.4 * size.pace) wait_ = First;
+    for (Kind& kind : kinds_) {
+      if (!tries && kind.work > 0) {
+        const double pace = kind.time / kind.work * time / time_, before = kind.pace;
+        kind.pace = min(pace, std::exchange(kind.last_pace, pace));
+        if (kind.pace > 1.4 * before || before > 1.4 * kind.pace) wait_ = First;
       }
-      size.time = size.work = 0;
+      kind.time = kind.work = 0;
     }
-    working_ = worked, calls_ = 0, ++windows_;
+    working_ = worked, time_ = usual_time_ = 0, calls_ = 0, ++windows_;
     if (fails || (tries && windows_ == 2)) return end_trial(!fails && time < 0.95 * usual);
     if (!tries) kept_time_ += time;
     if (tries || windows_ < wait_) return;
-    if (differs_) way_ = next_, windows_ = 0;
+    if (differs_) way_ = next_, windows_ = 0, last_call_ = 0;  // helpers wake up first: that doesn't count
     next_ = Way((next_ + 1) % 3), differs_ = false;
   }
   void end_trial(bool better) {
@@ -209,13 +211,11 @@ class Manner {
     windows_ = 0, kept_time_ = 0;
   }
 
-  Size sizes_[2];  // small and large
   Ticks last_call_ = 0;
-  double last_work_ = 0, longest_ = 0, working_ = 0, kept_time_ = 0;
-  int calls_ = 0, windows_ = 0, wait_ = First;
+  double last_work_ = 0, longest_ = 0, working_ = 0, time_ = 0, usual_time_ = 0, kept_time_ = 0;
+  int last_kind_ = 0, calls_ = 0, windows_ = 0, wait_ = First;
   Way kept_ = BySize, way_ = BySize, next_ = AtOnce;
-  bool was_large_ = false;  // the last call
-  bool differs_ = false;    // the next way, for some call
+  bool differs_ = false;  // the next way, for some call
 };
 
 // All that decides whether a call has helpers.
