@@ -288,13 +288,13 @@ double round_time(const std::vector<Passes>& program, bool (*has_helpers)(double
       for (int i = 0; i < pass.times; ++i) {
         const double alone = 1.1e-7 * pass.elements;
         const Load load(alone * MultiplicationsATick * Millisecond, pass.elements);
-        row.call_comes(pass.elements, ms(now));
-        manner.call_comes(load, ms(now), [&] { return ms(now); });
+        row.call_comes(pass.elements, ms(1e6 + now));
+        manner.call_comes(load, ms(1e6 + now), [&] { return ms(now); });
         const bool helped = has_helpers ? has_helpers(pass.elements)
                                         : row.length() == Row::Long || manner.shares_at_once(load);
         now += helped ? alone / 5 + 0.004 : alone;
         if (std::exchange(away[pass.data], helped) != helped) now += 4 * alone;
-        row.call_ended(ms(now), helped);
+        row.call_ended(ms(1e6 + now), helped);
         if (pass.changes) now += std::exchange(away[pass.data], false) ? 8 * alone : 1.6 * alone;
         now += 0.01;
       }
@@ -312,6 +312,7 @@ TEST(Attendance, PassesOfTwoSizesHaveHelpersWhereThatIsBestForAll) {
       {"changes a large matrix, and passes over a small one", {{1, 0, 1.6e6, true}, {1, 1, 9e4, false}}},
       {"reads a small matrix, and changes a large one", {{1, 0, 3.6e5, false}, {1, 1, 2.2e6, true}}},
       {"reads both", {{1, 0, 3.6e5, false}, {1, 1, 2.2e6, false}}},
+      {"changes a large one for some time, then a small one", {{13, 0, 7.84e6, true}, {150, 1, 4e5, true}}},
   };
   for (const auto& [name, rounds] : programs) {
     const double alone = round_time(rounds, [](double) { return false; }),
