@@ -146,7 +146,7 @@ class Row {
 
 // Whether calls that pass over data have helpers at once, only in a row, or by their size. That depends on
 // what the program does with the data in between, and nobody tells. So now and then it goes another way for
-// two windows of calls, the first of which moves the data, and stays there if the other takes less time.
+// two windows of calls, the first of which moves the data, and stays there if the second takes less time.
 class Manner {
  public:
   bool shares_at_once(const Load& load) const { return shares(way_, load); }
@@ -172,13 +172,12 @@ class Manner {
   enum Way : std::int8_t { BySize, AtOnce, InRows };
   static constexpr int First = 4, Most = 128;  // windows between two trials
 
-  static int kind(Load call) { return call.passed >= 1e6 ? 2 : call.multiplications > 12 * call.passed; }
-  static bool shares(Way way, const Load& load) { return way == BySize ? kind(load) > 0 : way == AtOnce; }
-
   // Windows have more or fewer large calls. So small ones, products and large ones each have a usual pace.
   struct Kind {
     double time = 0, work = 0, pace = 0, last_pace = 0;  // pace is the better one of the last two
   } kinds_[3];
+  static int kind(Load call) { return call.passed >= 1e6 ? 2 : call.multiplications > 12 * call.passed; }
+  static bool shares(Way way, const Load& load) { return way == BySize ? kind(load) > 0 : way == AtOnce; }
 
   // However bad a way is, to try it costs a few hundredths of the time.
   bool costs(double time) const {
@@ -191,9 +190,9 @@ class Manner {
     if (!is_over && !fails) return;
     for (Kind& kind : kinds_) {
       if (!tries && kind.work > 0) {
-        const double pace = kind.time / kind.work * time / time_, before = kind.pace;
+        const double pace = kind.time / kind.work * time / time_, before = kind.pace;  // without waits
         kind.pace = min(pace, std::exchange(kind.last_pace, pace));
-        if (kind.pace > 1.4 * before || before > 1.4 * kind.pace) wait_ = First;
+        if (kind.pace > 1.4 * before || before > 1.4 * kind.pace) wait_ = First;  // the program has changed
       }
       kind.time = kind.work = 0;
     }
