@@ -34,5 +34,6 @@ class Unsignalled {
 // Whether a program or library refers to the functions of an OpenMP runtime that begin parallel regions.
 // Merely to need a runtime tells nothing: pkg-config names one to every program.
 bool has_regions(const dl_phdr_info& object);
+extern const bool others_have_regions;  // when this library was loaded
 
 }  // namespace platform
