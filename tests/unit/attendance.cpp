@@ -203,10 +203,10 @@ TEST(Attendance, RowsEndWhereTheProgramHasTimeForItsData) {
     row.call_ended(now += ms(0.02), false);
     return row.length();
   };
-  for (int i = 0; i < 10; ++i) EXPECT_EQ(length_after(i == 0 ? 50 : 0.001), min(i, Row::Long));
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(length_after(i == 0 ? 50 : 0.001), i);
   EXPECT_EQ(length_after(0.01), 0) << "a loop of the program's own";
   row.call_ended(now, true);
-  EXPECT_EQ(length_after(0.001), Row::Long);
+  EXPECT_GT(length_after(0.001), Row::Long);
   now -= ms(1e5);
   EXPECT_EQ(length_after(0), 0) << "the clock has gone back";
 }
@@ -228,8 +228,8 @@ double price(Manner& manner, const Program& program, Ticks& now) {
   for (int i = 1; taken < 1000; ++i) {
     const Program& call = program.reads_large && i % 30 == 0 ? large : program;
     const Load load(call.alone * MultiplicationsATick * Millisecond, call.elements);
-    manner.call_comes(load, now, [&] { return ms(taken); });
-    const double step = manner.shares_at_once(load) ? call.at_once : call.in_rows;
+    manner.call_comes(load, 0, now, [&] { return ms(taken); });
+    const double step = manner.shares(load, 0) ? call.at_once : call.in_rows;
     const double other = i % 100 == 0 ? program.other_work : 0;
     taken += step + other, least += min(call.at_once, call.in_rows) + other;
     now += ms(step + other + (i % 10 == 0 ? program.pause : 0));
@@ -244,6 +244,7 @@ TEST(Attendance, PassesHaveHelpersInTheWayInWhichTheProgramGetsMoreDone) {
       {"changes one of order 1000", 1e6, 0.1, 1, 0.2},
       {"changes one of order 1500", 2.25e6, 0.22, 4, 2},
       {"goes through its data in parallel regions", 2.5e5, 0.03, 0.05, 0.3},
+      {"changes many such matrices after each pass", 2.5e5, 0.03, 3, 0.5},
       {"reads a matrix, and waits for input", 3.6e5, 0.04, 0.02, 0.05, 30},
       {"changes a matrix, and waits for input", 1e6, 0.1, 1, 0.2, 30},
       {"reads a large matrix for each picture", 1.1e7, 1.3, 0.3, 1.7, 16},
@@ -289,9 +290,8 @@ double round_time(const std::vector<Passes>& program, bool (*has_helpers)(double
         const double alone = 1.1e-7 * pass.elements;
         const Load load(alone * MultiplicationsATick * Millisecond, pass.elements);
         row.call_comes(pass.elements, ms(1e6 + now));
-        manner.call_comes(load, ms(1e6 + now), [&] { return ms(now); });
-        const bool helped = has_helpers ? has_helpers(pass.elements)
-                                        : row.length() == Row::Long || manner.shares_at_once(load);
+        manner.call_comes(load, row.length(), ms(1e6 + now), [&] { return ms(now); });
+        const bool helped = has_helpers ? has_helpers(pass.elements) : manner.shares(load, row.length());
         now += helped ? alone / 5 + 0.004 : alone;
         if (std::exchange(away[pass.data], helped) != helped) now += 4 * alone;
         row.call_ended(ms(1e6 + now), helped);
@@ -312,6 +312,8 @@ TEST(Attendance, PassesOfTwoSizesHaveHelpersWhereThatIsBestForAll) {
       {"changes a large matrix, and passes over a small one", {{1, 0, 1.6e6, true}, {1, 1, 9e4, false}}},
       {"reads a small matrix, and changes a large one", {{1, 0, 3.6e5, false}, {1, 1, 2.2e6, true}}},
       {"reads both", {{1, 0, 3.6e5, false}, {1, 1, 2.2e6, false}}},
+      {"passes over a small one ten times, then changes a large one",
+       {{10, 0, 3.6e5, false}, {1, 1, 1.7e6, true}}},
       {"changes a large one for some time, then a small one", {{13, 0, 7.84e6, true}, {150, 1, 4e5, true}}},
   };
   for (const auto& [name, rounds] : programs) {

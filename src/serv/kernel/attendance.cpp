@@ -143,14 +143,14 @@ Call::Call(idx parts, Load work, Rounds rounds) : passes_(work.passed > 0) {
   awake = time_awake(now);
   const idx known = platform::usable_processors(helper), usable = known > 0 ? known : parts,
             given = processors.given(usable, now);
-  if (passes_ && debt.at(now) == 0) manner.call_comes(work, now, working_time);
+  if (passes_ && debt.at(now) == 0) manner.call_comes(work, row.length(), now, working_time);
   Situation situation{.threads = min(parts, given / sharing),
                       .processors = usable,
                       .saving = saving,
                       .debt = debt.at(now),
                       .asleep = rest.begun(now),
                       .burst = awake > 0 ? rest.burst() : 0,
-                      .waits = passes_ && row.length() < Row::Long && !manner.shares_at_once(work)};
+                      .waits = passes_ && !manner.shares(work, row.length())};
   if (!situation.pays()) return;  // not even where no other program runs
   const bool looks = !others.are_known(now);
   if (looks) others.count(now);
