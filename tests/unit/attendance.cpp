@@ -203,10 +203,10 @@ TEST(Attendance, RowsEndWhereTheProgramHasTimeForItsData) {
     row.call_ended(now += ms(0.02), false);
     return row.length();
   };
-  for (int i = 0; i < 10; ++i) EXPECT_EQ(length_after(i == 0 ? 50 : 0.001), i);
+  for (int i = 0; i < 70; ++i) EXPECT_EQ(length_after(i == 0 ? 50 : 0.001), min(i, Row::VeryLong));
   EXPECT_EQ(length_after(0.01), 0) << "a loop of the program's own";
   row.call_ended(now, true);
-  EXPECT_GT(length_after(0.001), Row::Long);
+  EXPECT_EQ(length_after(0.001), Row::Long + 1);
   now -= ms(1e5);
   EXPECT_EQ(length_after(0), 0) << "the clock has gone back";
 }
