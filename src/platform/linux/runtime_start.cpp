@@ -93,13 +93,15 @@ pthread_key_t find_key() {
 }
 
 bool start_runtime() {
+  if (process.inherits_runtime && __kmpc_global_num_threads(nullptr) > 1 && runtime_is_left_over())
+    process.without_runtime = true;
   const bool moves = may_move_threads();
   // In a forked process it can't leave the processors alone: an assertion would end that, in version 16 where
   // the system lets it move no thread, and in a new one also where the user has forbidden it before.
   if (process.had_runtime && !(__kmpc_set_thread_limit ? process.runtime_moves_threads : moves)) return false;
   const pthread_key_t next = next_key();  // which it makes for itself, unless the program has started it
-  if (next == Process::NoKey || !registration.is_possible()) return false;
-  take_part_in_forks(Before);
+  if (process.without_runtime || next == Process::NoKey || !registration.is_possible()) return false;
+  if (!runtime_is_there()) take_part_in_forks(Before);            // else it has said so
   if (!runtime_is_there()) process.runtime_key = Process::NoKey;  // may be the program's by now
   if (!has_number_under(process.runtime_key))
     process.runtime_key = has_number_under(next) ? next : find_key();
@@ -134,11 +136,12 @@ bool has_number_under(pthread_key_t key) {
   return pthread_getspecific(key) == reinterpret_cast<const void*>(number + 1);
 }
 
-pthread_key_t next_key() {
+pthread_key_t next_key(int later) {
   pthread_key_t key;
   if (pthread_key_create(&key, nullptr) != 0) return Process::NoKey;
+  const pthread_key_t found = later > 0 ? next_key(later - 1) : key;
   pthread_key_delete(key);
-  return key;
+  return found;
 }
 
 // The runtime ends the process where it can't move a new thread as it is used to, or isn't told the thread's
