@@ -22,11 +22,15 @@ void remember_exit_status() {
 }
 // Forked while another thread exits, a process could wait for ever in on_exit. Before main it is too early.
 void remember_before_fork() { __libc_single_threaded ? void() : remember_exit_status(); }
-// Up to glibc 2.35 a fork holds a lock meanwhile that an exit needs: there the new process does without.
-void do_without() { remembers = remembers || !__libc_single_threaded; }
+// Up to glibc 2.35 a fork holds a lock that an exit needs. There the new process does it in its own exit.
+extern "C" int __cxa_thread_atexit_impl(void (*run)(void*), void* data, void* owner);
+void remember_in_exit() {
+  const auto late = [](void*) { remembers = false, remember_exit_status(); };
+  if (!__libc_single_threaded && !remembers.exchange(true)) __cxa_thread_atexit_impl(late, nullptr, nullptr);
+}
 __attribute__((constructor)) void take_part() {
   if (strverscmp(gnu_get_libc_version(), "2.36") >= 0) call_in_forked_processes({}, remember_before_fork);
-  else call_in_forked_processes(do_without);
+  else call_in_forked_processes(remember_in_exit);
 }
 
 // The runtime needs the dynamic loader for its start. That may wait for a library whose constructors call

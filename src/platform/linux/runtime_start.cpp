@@ -93,13 +93,13 @@ pthread_key_t find_key() {
 }
 
 bool start_runtime() {
-  if (process.inherits_runtime && __kmpc_global_num_threads(nullptr) > 1 && runtime_is_left_over())
-    process.without_runtime = true;
   const bool moves = may_move_threads();
   // In a forked process it can't leave the processors alone: an assertion would end that, in version 16 where
   // the system lets it move no thread, and in a new one also where the user has forbidden it before.
   if (process.had_runtime && !(__kmpc_set_thread_limit ? process.runtime_moves_threads : moves)) return false;
   const pthread_key_t next = next_key();  // which it makes for itself, unless the program has started it
+  // Left as it was in a forked process, it would wait for threads that don't exist there.
+  if (next == process.awaited_key && __kmpc_global_num_threads(nullptr) > 1) process.without_runtime = true;
   if (process.without_runtime || next == Process::NoKey || !registration.is_possible()) return false;
   if (!runtime_is_there()) take_part_in_forks(Before);            // else it has said so
   if (!runtime_is_there()) process.runtime_key = Process::NoKey;  // may be the program's by now
