@@ -25,8 +25,8 @@ void remember_before_fork() { __libc_single_threaded ? void() : remember_exit_st
 // Up to glibc 2.35 a fork holds a lock that an exit needs. There the new process does it in its own exit.
 extern "C" int __cxa_thread_atexit_impl(void (*run)(void*), void* data, void* owner);
 void remember_in_exit() {
-  const auto late = [](void*) { remembers = false, remember_exit_status(); };
-  if (!__libc_single_threaded && !remembers.exchange(true)) __cxa_thread_atexit_impl(late, nullptr, nullptr);
+  if (__libc_single_threaded || remembers.exchange(true)) return;
+  __cxa_thread_atexit_impl([](void*) { remembers = false, remember_exit_status(); }, nullptr, &remembers);
 }
 __attribute__((constructor)) void take_part() {
   if (strverscmp(gnu_get_libc_version(), "2.36") >= 0) call_in_forked_processes({}, remember_before_fork);

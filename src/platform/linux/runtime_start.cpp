@@ -101,7 +101,7 @@ bool start_runtime() {
   // Left as it was in a forked process, it would wait for threads that don't exist there.
   if (next == process.awaited_key && __kmpc_global_num_threads(nullptr) > 1) process.without_runtime = true;
   if (process.without_runtime || next == Process::NoKey || !registration.is_possible()) return false;
-  if (!runtime_is_there()) take_part_in_forks(Before);            // else it has said so
+  if (!runtime_is_there()) take_part_in_forks(Before);            // else it does already
   if (!runtime_is_there()) process.runtime_key = Process::NoKey;  // may be the program's by now
   if (!has_number_under(process.runtime_key))
     process.runtime_key = has_number_under(next) ? next : find_key();
