@@ -466,6 +466,23 @@ TEST(Eigenvectors, OfJordanChainsStayFinite) {
       }
 }
 
+// Some programs lack the last number of WORK, and some have the vectors replace T.
+TEST(Eigenvectors, NeedLittleRoom) {
+  for (const std::vector<int>& orders : {std::vector{2, 1}, {1, 2}}) {
+    const Matrix t = with_blocks(orders);
+    Matrix vl = t, vr = t;
+    Vector work(9, 7);
+    int m, info;
+    call(dtrevc_, 'R', 'A', 0, 3, t, 3, vl, 3, vr, 3, 3, &m, work, &info);
+    EXPECT_EQ(work[8], 7);
+    expect_eigenvectors('R', t, identity(3), values_of(t), vr, false);
+    call(dtrevc_, 'R', 'A', 0, 3, vr = t, 3, vl, 3, vr, 3, 3, &m, work, &info);
+    expect_eigenvectors('R', t, identity(3), values_of(t), vr, false);
+    call(dtrevc_, 'L', 'A', 0, 3, vl, 3, vl, 3, vr, 3, 3, &m, work, &info);
+    expect_eigenvectors('L', t, identity(3), values_of(t), vl, false);
+  }
+}
+
 TEST(Eigenvectors, SelectedOnesAreThoseAmongAll) {
   for (const int blocks : {20, 140}) {
     const Matrix t = with_blocks(mixed_orders(blocks));
