@@ -307,6 +307,15 @@ TEST(PencilVectors, OfWhatIsNoProperForm) {
   EXPECT_TRUE(real_pair.info == 2 && real_pair.q(3, 0) != 0 && real_pair.z == identity(4));
   const Pencil singular = outcome([](Pencil& x) { x.s(3, 3) = x.p(3, 3) = 0, x.z(0, 3) = 5; });
   EXPECT_EQ(part(singular.z, 0, 3, 4, 1), part(identity(4), 0, 3, 4, 1));
+
+  // No selected vector comes before the pair, which has real eigenvalues.
+  const int n = 100;
+  Matrix s = made_of(n, n, [](int i, int j) { return i == j ? i + 1 : i + j == 3; }), v(n, n);
+  Integers select(n, 1);
+  select[0] = 0;
+  int m, info;
+  call(dtgevc_, 'L', 'S', select, n, s, n, identity(n), n, v, n, v, n, n, &m, Vector(6 * n), &info);
+  EXPECT_EQ(info, 2);
 }
 
 // Each matrix is judged by its own norm, however different the two are.

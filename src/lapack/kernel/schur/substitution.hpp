@@ -274,6 +274,7 @@ class Substitution {
           const idx first = min(taken.front().column, taken.back().column);
           groups.get()[count] = {taken, first, queue.done - before, {memory.get() + count * each, ld}};
         }
+        if (count == 0) break;  // none of these rows is selected
         const auto store_group = [&](const Together& g) {
           for (const Vector& vector : g.vectors) store(vector, g.of(vector, g.x).columns);
         };
