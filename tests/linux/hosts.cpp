@@ -321,13 +321,15 @@ TEST(HostWithThreads, ExitsDuringItsFirstCalls) {
 // A forked process that hangs has the time that its parent is given.
 void end_with_parent() { prctl(PR_SET_PDEATHSIG, SIGKILL); }
 
-// Forks after `begin`, beside the thread that this returns. The new process must still compute.
-void expect_fork_computes(const std::function<std::thread()>& begin) {
+// Forks after `begin`, beside the thread that this returns. The new process must still compute, or tell that
+// it fails.
+void expect_fork_computes(const std::function<std::thread()>& begin, bool fails = false) {
   const auto fork_after = [&] {
     std::thread other = begin();
     const pid_t child = fork();
     if (child == 0) {
       end_with_parent();
+      if (fails) std::exit(7);
       multiply();
       _exit(7);
     }
@@ -343,11 +345,12 @@ void expect_fork_computes(const std::function<std::thread()>& begin) {
 TEST(HostWithThreads, ForksDuringItsFirstCall) {
   for (useconds_t time = 0; time < 3000 && !HasFailure(); time += 100) {
     SCOPED_TRACE(time);
-    expect_fork_computes([=] {
+    const auto begin = [=] {
       std::thread first(multiply);
       usleep(time);
       return first;
-    });
+    };
+    for (const bool fails : {false, true}) expect_fork_computes(begin, fails);
   }
 }
 
