@@ -350,7 +350,10 @@ TEST(HostWithThreads, ForksDuringItsFirstCall) {
       usleep(time);
       return first;
     };
-    for (const bool fails : {false, true}) expect_fork_computes(begin, fails);
+    expect_fork_computes(begin);
+#if !__has_feature(address_sanitizer)  // it reports the memory of the vanished thread at exit
+    expect_fork_computes(begin, true);
+#endif
   }
 }
 

@@ -46,8 +46,8 @@ class Substitution {
  public:
   // With `back`, V holds the Schur vectors, and the eigenvectors are multiplied by them. Otherwise the m
   // selected ones fill its first columns. work holds 3 n numbers, and 4 n for a pencil: the norms of the
-  // columns, then the two parts of a vector that is to be multiplied, in its own rows alone. Some programs
-  // lack the last number.
+  // columns, then the two parts of a vector that can't be found in V itself. Some programs lack the last
+  // number, so nothing is written there without need.
   Substitution(const Form& form, Side side, Selection selection, idx m, bool back, DMat v, DArray work)
       : form_(form), n_(form.n), side_(side), selection_(selection), m_(m), back_(back), v_(v), work_(work) {}
 
