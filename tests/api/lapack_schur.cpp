@@ -483,6 +483,42 @@ TEST(Eigenvectors, NeedLittleRoom) {
   }
 }
 
+TEST(Eigenvectors, ReplaceTheirMatrixOnAnyNumberOfThreads) {
+  const Threads team(4);
+  const Matrix t = with_blocks(mixed_orders(300));
+  const int n = t.n;
+  Matrix vl = t, vr = t;
+  int m, info;
+  call(dtrevc_, 'R', 'A', 0, n, vr, n, vl, n, vr, n, n, &m, Vector(3 * n), &info);
+  call(dtrevc_, 'L', 'A', 0, n, vl, n, vl, n, vr, n, n, &m, Vector(3 * n), &info);
+  expect_eigenvectors('R', t, identity(n), values_of(t), vr, false);
+  expect_eigenvectors('L', t, identity(n), values_of(t), vl, false);
+}
+
+// An iteration that met a NaN leaves blocks that touch. From below they are others than from above.
+TEST(Eigenvectors, OfWhatIsNoSchurFormStayInTheirColumns) {
+  for (const int n : {3, 81}) {
+    const Matrix t = band(random(n, n), 1, n);
+    Integers select(n);
+    for (int k = std::max(2, n - 9); k < n; k += 2) select[k] = 1;
+    int m, info;
+    call(dtrevc_, 'R', 'S', select, n, t, n, 0, 1, 0, n, 0, &m, Vector(3 * n), &info);  // counts them
+    Vector room(n * (m + 4), 7);
+    call(dtrevc_, 'R', 'S', select, n, t, n, 0, 1, &room[2 * n], n, m, &m, Vector(3 * n), &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(std::ranges::count(room.begin(), room.begin() + 2 * n, 7), 2 * n) << n;
+    EXPECT_EQ(std::ranges::count(room.end() - 2 * n, room.end(), 7), 2 * n) << n;
+  }
+
+  // The first eigenvalue stands apart, and its vector is still found.
+  const Matrix t = from_rows(4, {1, 1, 1, 1, 0, 2, 1, 1, 0, 1, 3, 1, 0, 0, 1, 4});
+  Integers select{1, 0, 0, 1};
+  Matrix v(4, 2);
+  int m, info;
+  call(dtrevc_, 'R', 'S', select, 4, t, 4, 0, 1, v, 4, 2, &m, Vector(12), &info);
+  EXPECT_EQ(part(v, 0, 1, 4, 1), part(identity(4), 0, 0, 4, 1));
+}
+
 TEST(Eigenvectors, SelectedOnesAreThoseAmongAll) {
   for (const int blocks : {20, 140}) {
     const Matrix t = with_blocks(mixed_orders(blocks));
