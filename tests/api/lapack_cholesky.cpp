@@ -5,6 +5,7 @@
 #include "support/fortran.hpp"
 #include "support/progress_log.hpp"
 #include "support/stored.hpp"
+#include "support/system.hpp"
 
 extern "C" void dpotrf_(), dpotf2_(), dpptrf_(), dpbtrf_(), dpbtf2_(), dpbstf_(), dpstrf_(), dpstf2_(),
     dposv_(), dppsv_(), dpbsv_(), dpotri_(), dpptri_();
@@ -46,6 +47,19 @@ TEST(Cholesky, TheFactorGivesTheMatrixBack) {
       EXPECT_LT(error_of_factor(a, l.lower(f)), 30);
     }
   }
+}
+
+// Some programs have such threads, and factor small matrices there.
+TEST(Cholesky, SmallOnesNeedLittleStack) {
+#if __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
+  GTEST_SKIP() << "a sanitizer enlarges every frame";
+#endif
+  on_stack_of(32 * 1024, [] {
+    double a[]{4};
+    int info;
+    call(dpotrf_, 'L', 1, a, 1, &info);
+    EXPECT_EQ(a[0], 2);
+  });
 }
 
 // Of order 1100 the groups of tiles have several sizes. Inside a region of the host the team is one thread.
